@@ -33,6 +33,8 @@ export interface HostItem {
   /** How many secrets were replaced. */
   redactions: number;
   experimental: boolean;
+  /** Of a line in Claude Code's index: what would be the key of the file that it links to, if that were there. */
+  linked_key?: string;
   plan?: PlanInfo;
   skill?: SkillInfo;
 }

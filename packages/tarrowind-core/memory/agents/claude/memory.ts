@@ -86,9 +86,11 @@ async function readIndex(reader: HostReader, index: DirEntry, keyPrefix: string,
       continue;
     }
     const { title, body, linkTarget = '' } = bullet;
-    if (body.length < SHORTEST_BODY || topicNames.has(lastComponent(linkTarget).toLowerCase())) continue;
+    const linkedName = lastComponent(linkTarget);
+    if (body.length < SHORTEST_BODY || topicNames.has(linkedName.toLowerCase())) continue;
     const item_key = `${keyPrefix}${INDEX}#${titleSlug(title, 40)}-${fnv1aHex(body)}`;
-    reader.addItem({ item_key, title, body, abs: index.abs, scope: 'in_root', updated_at: file.mtime });
+    const item = reader.addItem({ item_key, title, body, abs: index.abs, scope: 'in_root', updated_at: file.mtime });
+    if (linkedName) item.linked_key = keyPrefix + linkedName;
   }
   if (proseLines > 0) {
     const lines = proseLines === 1 ? '1 line of MEMORY.md is' : `${proseLines} lines of MEMORY.md are`;

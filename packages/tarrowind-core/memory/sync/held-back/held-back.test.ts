@@ -228,7 +228,7 @@ test('a skill that is like a left-out memory of another checkout waits in a new 
   computer.skill('.claude/skills', 'leave', leaving('April'), 60);
   await workIn('clone');
   const [skill] = (await coordinator.syncNow())!.skills;
-  expect(skill).toMatchObject({ state: 'waiting' });
+  expect(skill).toMatchObject({ state: 'waiting', reason: 'quotes_held_back' });
   expect((await computer.state()).items).toEqual({ [memory!.item_key]: 'exclude' });
   await coordinator.setItemPick(skill!.copies[0]!.item_key, 'include');
   expect(await scene.liveTexts('skill')).toEqual([expect.stringContaining('April')]);
@@ -707,6 +707,60 @@ test('a left-out file stays out when it is rewritten and its old text becomes a 
   await coordinator.syncNow();
   expect(await scene.liveTexts()).toEqual([]);
 });
+
+test.for([
+  ['left out', 'deleted'],
+  ['forgotten', 'renamed'],
+  ['forgotten on another computer', 'deleted'],
+] as const)('the line on a file that was %s is held back too once that is %s by hand', async ([how, fate]) => {
+  const { scene, standIn, computer, coordinator, noteOf } = await setUp();
+  const other = scene.computer();
+  const there = coordinatorOf(other).coordinator;
+  for (const one of [computer, other]) {
+    one.remember('maria', leaving('March'));
+    lines(one, '[Team plan](Maria.md) — find a successor by spring', '[Old ports](ports.md) — where the shop listened');
+    await one.sync();
+  }
+  const { key, item_keys } = await noteOf('maria');
+  if (how === 'left out') await coordinator.setItemPick(item_keys, 'exclude');
+  if (how === 'forgotten') await coordinator.forget({ key });
+  if (how === 'forgotten on another computer') {
+    const { notes } = (await there.syncNow())!;
+    await there.forget({ key: notes.find(({ title }) => title === 'maria')!.key });
+  }
+  await standIn.clearRequests();
+  if (fate === 'renamed') rename(computer, 'maria', 'leave');
+  else rmSync(join(computer.home, MEMORY_FOLDER, 'maria.md'));
+  for (const _firstAndNext of [1, 2]) await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual(['Old ports — where the shop listened']);
+  expect(JSON.stringify(await standIn.requests())).not.toMatch(/successor|team.plan/i);
+});
+
+test.for(['left out', 'forgotten'])(
+  'the line on a file that was %s and is gone can be shared, reworded too, but not that file',
+  async (how) => {
+    const { scene, computer, coordinator, noteOf } = await setUp();
+    const line = (text: string) => lines(computer, `[Team plan](maria.md) — ${text}`);
+    computer.remember('maria', leaving('March'));
+    const { key, item_keys } = await noteOf('maria');
+    await (how === 'forgotten' ? coordinator.forget({ key }) : coordinator.setItemPick(item_keys, 'exclude'));
+    rmSync(join(computer.home, MEMORY_FOLDER, 'maria.md'));
+    line('find a successor by spring');
+    const [suggestion] = (await coordinator.syncNow())!.suggestions;
+    const [item] = (await coordinator.previewHost('claude')).items;
+    await (suggestion
+      ? coordinator.resolveSuggestion({ action: 'include_again', suggestion })
+      : coordinator.setItemPick(item!.item_key, 'include'));
+    for (const text of ['find a successor by spring', 'five people are enough']) {
+      line(text);
+      await coordinator.syncNow();
+      expect(await scene.liveTexts()).toEqual([`Team plan — ${text}`]);
+    }
+    computer.remember('maria', leaving('March'));
+    await coordinator.syncNow();
+    expect((await scene.liveTexts()).join()).not.toContain('Maria');
+  },
+);
 
 test('a file waits while a left-out text has moved into it, and its document stays as it was', async () => {
   const { scene, standIn, computer, coordinator } = await setUp();

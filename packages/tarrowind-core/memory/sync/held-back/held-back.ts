@@ -12,6 +12,7 @@
  * | It is reworded and moved at once              | Held back if each wording has half of the other's words             |
  * | It is deleted, and comes back reworded        | Held back, but not at more than twice its length                    |
  * | It is deleted, and an unlike text comes       | Shared                                                              |
+ * | Its file goes, its line in the index stays    | That line is held back with it                                      |
  * | It moves, and a like text comes at once       | Held back: either may be what became of it                          |
  * | A like text comes while it stays in place     | Shared: that is another one                                         |
  * | A long text has its words here and there      | Shared                                                              |
@@ -34,6 +35,7 @@ import { textsSharedAgain } from '../questions.ts';
 import { itemsRead, type Run } from '../run-record.ts';
 import { followPlaces, Here } from './held-places.ts';
 import { findLaterWordings, knownTextOf } from './later-wordings.ts';
+import { holdLinesOnLostFiles } from './lost-files.ts';
 import { followRewordedLines } from './reworded-lines.ts';
 
 const WAITS: readonly string[] = ['waiting', 'settling', 'quota_writes', 'error'];
@@ -53,6 +55,7 @@ export async function holdBack(run: Run): Promise<void> {
   noteForgottenElsewhere(run, here, forgotten);
   const gone = new Set(Object.keys(heldTexts).filter((hash) => here.misses(hash, heldTexts[hash] as HeldText)));
   await noteTexts(state, here, forgotten);
+  await holdLinesOnLostFiles(run, here);
   // A pass without the documents sends and delivers nothing, and could not tell which texts are new.
   if (run.pulled) await followTexts(run, here, gone, forgotten);
   if (choicesOf(state) !== before) await storeChoices(run);

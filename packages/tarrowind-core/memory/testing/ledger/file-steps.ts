@@ -187,6 +187,7 @@ export function agentLearnsTheSame({ dice, ledger, machines }: Scene, machine: M
   const to = TOPICS.includes(from) ? (dice.any(TOPICS) as Slot) : from;
   to.write(machine, text, 0);
   ledger.copied.add(word);
+  ledger.returns(machine, word);
   if (!to.shared) ledger.takesFile(machine, to.file, word, true);
   ledger.noteFiles(machine);
   return `copies ${word} to ${to.name}`;

@@ -31,6 +31,7 @@ import {
   leavesOutAndGoesOnElsewhere,
   leavesOutBeforeAnOutage,
   leavesOutOneOfTwo,
+  losesTheFileOfALine,
 } from './user-steps.ts';
 
 type Step = (scene: Scene, machine: Machine) => string | Promise<string>;
@@ -70,6 +71,7 @@ const WEIGHTS: [number, Step][] = [
   [2, leavesOutOneOfTwo],
   [1, leavesOutBeforeAnOutage],
   [2, leavesOutAndGoesOnElsewhere],
+  [2, losesTheFileOfALine],
   [2, onTheScreen(includesAgain)],
   [3, onTheScreen(forgets)],
   [4, onTheScreen(answers)],

@@ -41,6 +41,7 @@ interface Account {
   leftOut: Set<string>;
   /** File and word of each text that a whole pass saw there while it was held back. */
   seenHeld: Set<string>;
+  wordsSent: Set<string>;
 }
 
 export class Ledger {
@@ -112,8 +113,8 @@ export class Ledger {
 
   /** After an agent or a person has written: from now on the files must stay so. */
   noteFiles(machine: Machine): void {
-    const { leftOut = new Set<string>(), seenHeld = new Set<string>() } = this.#accounts.get(machine) ?? {};
-    this.#accounts.set(machine, { agentFiles: machine.agentFiles(), handLines: handLines(machine), leftOut, seenHeld });
+    const known = this.#accounts.get(machine) ?? { leftOut: new Set(), seenHeld: new Set(), wordsSent: new Set() };
+    this.#accounts.set(machine, { ...known, agentFiles: machine.agentFiles(), handLines: handLines(machine) });
   }
 
   /** A text takes the place of another. If that was held back, this one is too when it is alike or the whole file. */
@@ -124,14 +125,20 @@ export class Ledger {
     const isAlike = this.subjectOf(old) === this.subjectOf(word);
     if (!isAlike && !wholeFile) return;
     this.#earlier.set(word, old);
-    const { leftOut, seenHeld } = this.#accountOf(machine);
+    const { leftOut, seenHeld, wordsSent } = this.#accountOf(machine);
     // A file with other words is another memory where the old one seems to have moved to a new file.
     const isSure = isAlike && seenHeld.has(`${file} ${old}`);
     if (leftOut.has(old)) (isSure ? leftOut : this.unsure).add(word);
     if (this.forgotten.has(old) || this.reworded.has(old)) (isSure ? this.reworded : this.unsure).add(word);
-    // What was never sent may have been held back for being like another.
-    const wasSent = this.stored.values().some((words) => words.has(old));
-    if (this.unsure.has(old) || (!isAlike && !wasSent && this.#mayBeHeld(machine, old))) this.unsure.add(word);
+    // What was never sent from here may have been held back for being like another.
+    if (this.unsure.has(old) || (!isAlike && !wordsSent.has(old) && this.#mayBeHeld(machine, old)))
+      this.unsure.add(word);
+  }
+
+  /** A text is back that had gone elsewhere in other words. No pass may have missed it, and then those are another text. */
+  returns(machine: Machine, word: string): void {
+    const seen = this.seenHeld(machine).map(([, one]) => one);
+    for (const [later, earlier] of this.#earlier) if (earlier === word && !seen.includes(later)) this.releases(later);
   }
 
   /** What comes into a file from elsewhere, or after it was deleted, may be the same memory or another. */
@@ -173,10 +180,11 @@ export class Ledger {
     const toldBefore = suppressed
       .flatMap(({ item_key, note_key }) => [item_key, item_key.split('/').at(-1) ?? '', note_key ?? ''])
       .sort((a, b) => b.length - a.length);
-    for (const [machine, { agentFiles, handLines: lines }] of this.#accounts) {
+    for (const [machine, { agentFiles, handLines: lines, wordsSent }] of this.#accounts) {
       expect(machine.agentFiles(), `the agents' files on ${machine.name}`).toEqual(agentFiles);
       expect(handLines(machine), `the hand-written lines on ${machine.name}`).toEqual(lines);
       const sent = machine.sent.splice(0).filter((request) => !request.startsWith('/feryl/suppressions'));
+      for (const word of sent.flatMap(wordsIn)) wordsSent.add(word);
       const news = sent.map((request) =>
         request.startsWith('/feryl/suggestions')
           ? toldBefore.reduce((text: string, known) => (known ? text.replaceAll(known, '') : text), request)

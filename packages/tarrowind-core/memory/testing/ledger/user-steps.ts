@@ -1,5 +1,5 @@
 /** What the user does on the memory-sync screen and on the service's site. */
-import { renameSync } from 'node:fs';
+import { appendFileSync, renameSync, rmSync } from 'node:fs';
 import type { FerylSyncReport, MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { expect } from 'vitest';
 import { MEMORY_FOLDER } from '../sync-scene.ts';
@@ -69,6 +69,35 @@ export async function leavesOutBeforeAnOutage(scene: Scene, machine: Machine): P
   learn(during);
   await checkedPass(scene, machine);
   return `leaves out ${words}, whose file is called "${during}" in an outage`;
+}
+
+/** Claude Code's index has a line on each file, which stays when somebody deletes or renames that file by hand. */
+export async function losesTheFileOfALine(scene: Scene, machine: Machine): Promise<string> {
+  const { dice, ledger } = scene;
+  const [name, newName] = [0, 0].map(() => `renamed-${ledger.newSubject()}`) as [string, string];
+  const [word, lineWord] = [ledger.newWord(), ledger.newWord()];
+  const textOf = (one: string) => `${one} ${proseAbout(ledger.subjectOf(one))}`;
+  const itemKey = machine.computer.remember(name, textOf(word));
+  ledger.noteFiles(machine);
+  const { notes } = await checkedPass(scene, machine);
+  const key = notes.find(({ item_keys }) => item_keys.includes(itemKey))?.key;
+  const decision = dice.oneOf('leaves out', 'forgets', 'keeps');
+  if (decision === 'leaves out') await leaveOut(scene, machine, [itemKey]);
+  if (decision === 'forgets' && key) {
+    await banning(ledger, ledger.forgotten, [word], () => machine.app.forget({ key }));
+  }
+  // Only now, for while the file is there no pass reads the line.
+  const [file, index] = [name, 'MEMORY'].map((one) => machine.path(`${MEMORY_FOLDER}/${one}.md`)) as [string, string];
+  appendFileSync(index, `\n\n- [${name}](${name}.md) — ${textOf(lineWord)}`);
+  const isRenamed = dice.oneIn(2);
+  if (isRenamed) renameSync(file, machine.path(`${MEMORY_FOLDER}/${newName}.md`));
+  else rmSync(file);
+  ledger.noteFiles(machine);
+  if (ledger.leftOut(machine).has(word)) ledger.leftOut(machine).add(lineWord);
+  if (ledger.forgotten.has(word)) ledger.forgotten.add(lineWord);
+  if (dice.oneIn(2)) await dice.oneOf(passElsewhere, passInAnOutage)(scene, machine);
+  await checkedPass(scene, machine);
+  return `${decision} ${word}, ${isRenamed ? 'renames' : 'deletes'} its file and keeps its line ${lineWord}`;
 }
 
 async function leaveOut({ ledger }: Scene, machine: Machine, itemKeys: string[]): Promise<string[]> {

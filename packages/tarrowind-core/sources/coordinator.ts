@@ -10,7 +10,7 @@ import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { SourceCoordinator } from '../engine/services/sources.ts';
 import type { EngineStartOptions } from '../engine/start-options.ts';
 import { SelectedDocuments } from './documents/selected-documents.ts';
-import { unbindSource } from './linking/folder-link.ts';
+import { isLinkedElsewhere, unbindSource } from './linking/folder-link.ts';
 import { SourceLinker } from './linking/source-linker.ts';
 import { prepareQueueFolder } from './scans/queue-folder.ts';
 import { RunningScans } from './scans/running-scans.ts';
@@ -49,11 +49,12 @@ export class LocalSourceCoordinator implements SourceCoordinator {
     });
     this.#uploads = new UploadQueue({
       ...common,
-      onUploaded: (source) => {
+      onUploaded: async (source, isLate) => {
         this.#watched.watch(source);
+        // Since its scan the folder may have been linked to another project.
+        if (isLate && (await isLinkedElsewhere(source))) return 0;
         return this.#documents.refresh(source.sourceId);
       },
-      onUnwanted: (sourceId) => this.#automatic.noteChange(sourceId),
     });
     this.#documents = new SelectedDocuments(log, store);
     this.#watched = new WatchedFolders(log, (sourceId) => this.#automatic.noteChange(sourceId));

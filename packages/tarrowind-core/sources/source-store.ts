@@ -23,8 +23,6 @@ export interface PendingScanJob {
   payloadFile: string;
   resultFile: string;
   createdAt: string;
-  /** The person pressed "Scan now". An earlier version did not note that. */
-  asked: boolean | undefined;
 }
 
 /** A payload that waits for its upload. */
@@ -35,7 +33,6 @@ export interface ScanQueueEntry {
   components: number;
   functions: number;
   createdAt: string;
-  asked: boolean | undefined;
 }
 
 export interface LocalSourceState {

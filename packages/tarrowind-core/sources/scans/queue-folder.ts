@@ -12,7 +12,7 @@ function queueFolder(): string {
   return process.env.VEXTAL_LOCAL_SCAN_QUEUE_DIR || userConfigPath('scan-queue');
 }
 
-export function newJob(sourceId: string, asked: boolean): PendingScanJob {
+export function newJob(sourceId: string): PendingScanJob {
   const id = randomUUID();
   const file = (ending: string) => join(queueFolder(), `${id}.${ending}`);
   return {
@@ -22,7 +22,6 @@ export function newJob(sourceId: string, asked: boolean): PendingScanJob {
     payloadFile: file('payload.json.gz'),
     resultFile: file('result.json'),
     createdAt: new Date().toISOString(),
-    asked,
   };
 }
 

@@ -21,9 +21,6 @@ const MAX_CONCURRENT_SCANS = 2;
 /** After these, the folder is there to be scanned. */
 const SPOILED: readonly string[] = [projectFailures.movedInScan, projectFailures.switchedInScan];
 
-/** The project of the source gets no more of its folder unless the person asks. */
-export class LinkedElsewhere extends Failure {}
-
 interface RunningScan {
   job: PendingScanJob;
   root: string;
@@ -57,15 +54,15 @@ export class RunningScans {
     return this.#running.has(sourceId);
   }
 
-  async scan(sourceId: string, trigger: ScanTrigger, asked = trigger === 'manual'): Promise<LocalSourceScanStatus> {
+  async scan(sourceId: string, trigger: ScanTrigger): Promise<LocalSourceScanStatus> {
     const { store, statuses, workerPath } = this.#around;
-    if (!asked && (await isLinkedElsewhere(store.requireSource(sourceId)))) {
-      throw new LinkedElsewhere(UNEXPLAINED, 'The folder is linked to another project now.');
+    if (trigger !== 'manual' && (await isLinkedElsewhere(store.requireSource(sourceId)))) {
+      throw new Failure(UNEXPLAINED, 'The folder is linked to another project now.');
     }
     // Only now: it may have been disconnected meanwhile.
     const source = store.requireSource(sourceId);
     if (!workerPath) throw new Failure(projectFailures.scanUnavailable);
-    const scan = this.#takeSlot(source, asked);
+    const scan = this.#takeSlot(source);
     const { job, status } = scan;
     try {
       scan.before = await noteFolder(source.root);
@@ -108,19 +105,19 @@ export class RunningScans {
 
   async resumeInterruptedJobs(): Promise<void> {
     const { store, log } = this.#around;
-    const jobs = Object.values(store.state.pendingJobs);
-    if (jobs.length === 0) return;
+    const sourceIds = new Set(Object.values(store.state.pendingJobs).map(({ sourceId }) => sourceId));
+    if (sourceIds.size === 0) return;
     store.state.pendingJobs = {};
     await store.persistOrLog();
-    for (const { sourceId, asked = false } of jobs) {
-      await this.scan(sourceId, 'retry', asked).catch((error) => {
-        log.debug(`interrupted local scan could not resume: ${scrubLocalPathError(error, store.find(sourceId)?.root)}`);
+    for (const { sourceId, root } of [...sourceIds].flatMap((id) => store.find(id) ?? [])) {
+      await this.scan(sourceId, 'retry').catch((error) => {
+        log.debug(`interrupted local scan could not resume: ${scrubLocalPathError(error, root)}`);
       });
     }
   }
 
   /** Without any wait, so that requests that arrive together cannot both pass. */
-  #takeSlot({ sourceId, root }: LocalSource, asked: boolean): RunningScan {
+  #takeSlot({ sourceId, root }: LocalSource): RunningScan {
     if (this.isScanning(sourceId)) throw new Failure(projectFailures.scanRunning);
     if (Object.values(this.#around.store.state.queue).some((entry) => entry.sourceId === sourceId)) {
       throw new Failure(
@@ -131,7 +128,7 @@ export class RunningScans {
     if (this.#running.size >= MAX_CONCURRENT_SCANS) {
       throw new Failure(projectFailures.scansBusy);
     }
-    const job = newJob(sourceId, asked);
+    const job = newJob(sourceId);
     const scan: RunningScan = {
       job,
       root,
@@ -172,11 +169,10 @@ export class RunningScans {
 
   async #queue({ job, status }: RunningScan, { components, functions, documents }: ScanResult): Promise<void> {
     const { store, onQueued } = this.#around;
-    const { id, sourceId, payloadFile, asked } = job;
+    const { id, sourceId, payloadFile } = job;
     this.#running.delete(sourceId);
     delete store.state.pendingJobs[id];
-    const createdAt = new Date().toISOString();
-    store.state.queue[id] = { id, sourceId, payloadFile, components, functions, createdAt, asked };
+    store.state.queue[id] = { id, sourceId, payloadFile, components, functions, createdAt: new Date().toISOString() };
     const source = store.find(sourceId);
     if (source) takeScannedDocuments(source, documents);
     Object.assign(status, { components, functions });

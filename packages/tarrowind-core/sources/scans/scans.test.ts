@@ -1,9 +1,8 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
-import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { workspaceBindingPath, writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
@@ -190,35 +189,36 @@ test('a payload waits out an outage and a restart, and arrives once', async () =
   expect([(await standIn.read('scans')).length, queueFiles()]).toEqual([1, []]);
 });
 
-const OTHER_PROJECT = { account_id: demo.accountId, project_id: demo.projects[1].id };
-
 test.each([
-  ['an automatic scan that was interrupted', 'another project', OTHER_PROJECT, 0],
-  ['an automatic scan that waits', 'another project', OTHER_PROJECT, 0],
-  ['an automatic scan that waits', 'an account alone', { account_id: demo.accountId }, 1],
-  ['an automatic scan that waits', 'nothing, after `git clean`,', undefined, 1],
-  ['a scan that was asked for and interrupted', 'another project', OTHER_PROJECT, 1],
-  ['a scan that was asked for and waits', 'another project', OTHER_PROJECT, 1],
-])('after a restart, %s in a folder linked to %s arrives %i times', async (scan, _link, binding, arriving) => {
-  const { standIn, coordinator, sourceId, root } = await linkedSource(HELD);
+  ['interrupted', 'another project', { project_id: demo.projects[1].id }, 0, 'Old'],
+  ['unsent', 'another project', { project_id: demo.projects[1].id }, 1, 'Old'],
+  ['unsent', 'an account alone', {}, 1, 'New'],
+  ['unsent', 'nothing, after `git clean`', undefined, 1, 'New'],
+])('a scan left %s by a quit, and then the folder linked to %s', async (state, _link, binding, arriving, text) => {
+  const { standIn, coordinator, sourceId, root } = await linkedSource({ 'notes.md': 'Old' });
+  await scanToRest(coordinator, sourceId);
+  await coordinator.setDocumentSelection(sourceId, ['notes.md']);
+  writeFiles(root, HELD);
   await coordinator.scan(sourceId);
-  if (scan.includes('waits')) {
+  if (state === 'unsent') {
     await standIn.fault({ path: SCANNER, status: 502, times: 1 });
     rmSync(join(root, 'hold'));
-    await statusAtRest(coordinator, sourceId);
+    await expect.poll(() => coordinator.status(sourceId)[0]?.error).toBeDefined();
   }
   await coordinator.stop();
   rmSync(join(root, 'hold'), { force: true });
-  const stored = userConfigPath('local-sources.json');
-  const text = readFileSync(stored, 'utf8');
-  if (scan.includes('automatic')) writeFileSync(stored, text.replace('"asked": true', '"asked": false'));
+  writeFiles(root, { 'notes.md': 'New' });
   rmSync(workspaceBindingPath(root));
-  if (binding) await writeWorkspaceBinding(root, binding);
+  if (binding) await writeWorkspaceBinding(root, { account_id: demo.accountId, ...binding });
 
   const restarted = await startCoordinator();
   if (arriving) await statusAtRest(restarted, sourceId);
-  await expect.poll(queueFiles).toEqual([]);
-  expect(await standIn.read('scans')).toHaveLength(arriving);
+  expect(queueFiles()).toEqual([]);
+  expect(await standIn.read('scans')).toHaveLength(1 + arriving);
+  expect(await standIn.read('documents', { source: 'sync' })).toMatchObject([{ body: text }]);
+  await scanToRest(restarted, sourceId);
+  expect(await standIn.read('scans')).toHaveLength(2 + arriving);
+  expect(await standIn.read('documents', { source: 'sync' })).toMatchObject([{ body: 'New' }]);
 });
 
 test('in private mode a payload stays on this computer, and leaves after it', async () => {

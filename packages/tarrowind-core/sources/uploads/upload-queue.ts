@@ -1,7 +1,6 @@
 import type { LocalSource, LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
 import { documentsToReview, projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { isLinkedElsewhere } from '../linking/folder-link.ts';
 import { removeQuietly } from '../scans/queue-folder.ts';
 import { scrubLocalPathError } from '../scrub-local-path.ts';
 import type { ScanQueueEntry, SourceStore } from '../source-store.ts';
@@ -14,10 +13,11 @@ interface Surroundings {
   store: SourceStore;
   /** The latest status of each source, changed in place. */
   statuses: Map<string, LocalSourceScanStatus>;
-  /** Answers how many of the source's selected documents could not be brought in step. */
-  onUploaded(source: LocalSource): Promise<number>;
-  /** The folder was linked to another project, so its scan was not sent. */
-  onUnwanted(sourceId: string): void;
+  /**
+   * Answers how many of the source's selected documents could not be brought in step. An upload is late if an outage or a
+   * restart came between.
+   */
+  onUploaded(source: LocalSource, isLate: boolean): Promise<number>;
 }
 
 type Ending = Pick<LocalSourceScanStatus, 'phase' | 'message' | 'error'>;
@@ -63,7 +63,7 @@ export class UploadQueue {
     if (!entry || this.#underWay.has(jobId) || this.#stopping.signal.aborted) return;
     const forgetting = new AbortController();
     this.#underWay.set(jobId, forgetting);
-    await this.#upload(entry, liveStatus ?? retryStatus(entry), forgetting.signal);
+    await this.#upload(entry, liveStatus, forgetting.signal);
     this.#underWay.delete(jobId);
   }
 
@@ -79,15 +79,12 @@ export class UploadQueue {
     for (const jobId of Object.keys(this.#around.store.state.queue)) await this.uploadQueued(jobId);
   }
 
-  async #upload(entry: ScanQueueEntry, status: LocalSourceScanStatus, forgotten: AbortSignal): Promise<void> {
+  async #upload(entry: ScanQueueEntry, liveStatus: LocalSourceScanStatus | undefined, forgotten: AbortSignal) {
     const { store, statuses, log } = this.#around;
+    const status = liveStatus ?? retryStatus(entry);
     const source = store.find(entry.sourceId);
     if (!source) return this.#drop(entry);
     statuses.set(entry.sourceId, status);
-    if (await this.#isUnwanted(entry)) {
-      await this.forget(entry.sourceId);
-      return this.#around.onUnwanted(entry.sourceId);
-    }
     Object.assign(status, { phase: 'uploading', message: 'Uploading source-stripped structural graph' });
     try {
       await sendPayload(source, entry.payloadFile, AbortSignal.any([this.#stopping.signal, forgotten]));
@@ -110,11 +107,11 @@ export class UploadQueue {
       }
       return;
     }
-    if (!forgotten.aborted) await this.#complete(entry, status);
+    if (!forgotten.aborted) await this.#complete(entry, status, !liveStatus);
   }
 
   /** The status ends only after the documents: a screen stops asking at "completed", and would miss their news. */
-  async #complete(entry: ScanQueueEntry, status: LocalSourceScanStatus): Promise<void> {
+  async #complete(entry: ScanQueueEntry, status: LocalSourceScanStatus, isLate: boolean): Promise<void> {
     const { store } = this.#around;
     const finishedAt = new Date().toISOString();
     const scanned = store.find(entry.sourceId);
@@ -125,19 +122,13 @@ export class UploadQueue {
       scanned.lastScanAt = finishedAt;
     }
     await this.#drop(entry);
-    const isUnwanted = await this.#isUnwanted(entry);
-    const source = isUnwanted || this.#stopping.signal.aborted ? undefined : store.find(entry.sourceId);
-    const ending = source ? await this.#refreshDocuments(source) : completed(0);
+    const source = this.#stopping.signal.aborted ? undefined : store.find(entry.sourceId);
+    const ending = source ? await this.#refreshDocuments(source, isLate) : completed(0);
     Object.assign(status, ending, { finishedAt, components: entry.components, functions: entry.functions });
   }
 
-  async #isUnwanted({ sourceId, asked }: ScanQueueEntry): Promise<boolean> {
-    const source = this.#around.store.find(sourceId);
-    return !asked && source !== undefined && isLinkedElsewhere(source);
-  }
-
-  #refreshDocuments(source: LocalSource): Promise<Ending> {
-    return this.#around.onUploaded(source).then(completed, (failure): Ending => {
+  #refreshDocuments(source: LocalSource, isLate: boolean): Promise<Ending> {
+    return this.#around.onUploaded(source, isLate).then(completed, (failure): Ending => {
       const error = scrubLocalPathError(failure, source.root);
       this.#around.log.debug(`local knowledge refresh needs review: ${error}`);
       return { phase: 'completed', message: projectFailures.scannedWithoutDocuments, error };

@@ -1,6 +1,6 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { LinkedElsewhere, type RunningScans } from '../scans/running-scans.ts';
+import type { RunningScans } from '../scans/running-scans.ts';
 import { scrubLocalPathError } from '../scrub-local-path.ts';
 import type { SourceStore } from '../source-store.ts';
 
@@ -59,10 +59,7 @@ export class AutomaticScans {
       this.#deferAutomatic(sourceId, AUTOMATIC_SCAN_SPACING_MS - sinceLastScan);
     } else {
       scans.scan(sourceId, 'automatic').catch((error) => {
-        // The folder may stay with its new project for good, and each try would leave a line.
-        if (!(error instanceof LinkedElsewhere)) {
-          log.debug(`automatic local scan deferred: ${scrubLocalPathError(error, source.root)}`);
-        }
+        log.debug(`automatic local scan deferred: ${scrubLocalPathError(error, source.root)}`);
         this.#deferAutomatic(sourceId);
       });
     }

@@ -762,6 +762,22 @@ test.for(['left out', 'forgotten'])(
   },
 );
 
+test('a line that was shared since its file is gone stays so when that is forgotten on another computer', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const other = scene.computer();
+  const there = coordinatorOf(other).coordinator;
+  for (const one of [computer, other]) {
+    one.remember('maria', leaving('March'));
+    lines(one, '[Team plan](maria.md) — find a successor by spring');
+    await one.sync();
+  }
+  rmSync(join(computer.home, MEMORY_FOLDER, 'maria.md'));
+  await coordinator.syncNow();
+  const { notes } = (await there.syncNow())!;
+  await there.forget({ key: notes.find(({ title }) => title === 'maria')!.key });
+  expect((await coordinator.syncNow())!.notes).toMatchObject([{ title: 'Team plan', state: 'synced' }]);
+});
+
 test('a file waits while a left-out text has moved into it, and its document stays as it was', async () => {
   const { scene, standIn, computer, coordinator } = await setUp();
   const team = (more: string) => computer.remember('team', `The team has five people. ${more} Tea is at four.`);

@@ -28,14 +28,13 @@ import type { Suppression } from '../../consolidation/suppressions.ts';
 import { fileOf } from '../../host-files/item-keys.ts';
 import { dropOldWordings, holdText } from '../../store/held-texts.ts';
 import { writeProjectChoices } from '../../store/project-choices.ts';
-import type { HeldText, MemorySyncState } from '../../store/state.ts';
+import { type HeldText, lastSourceHash, type MemorySyncState } from '../../store/state.ts';
 import { customText } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { textsSharedAgain } from '../questions.ts';
 import { itemsRead, type Run } from '../run-record.ts';
 import { followPlaces, Here } from './held-places.ts';
 import { findLaterWordings, knownTextOf } from './later-wordings.ts';
-import { holdLinesOnLostFiles } from './lost-files.ts';
 import { followRewordedLines } from './reworded-lines.ts';
 
 const WAITS: readonly string[] = ['waiting', 'settling', 'quota_writes', 'error'];
@@ -54,8 +53,7 @@ export async function holdBack(run: Run): Promise<void> {
   dropReplaced(state.sharedAgain, here);
   noteForgottenElsewhere(run, here, forgotten);
   const gone = new Set(Object.keys(heldTexts).filter((hash) => here.misses(hash, heldTexts[hash] as HeldText)));
-  await noteTexts(state, here, forgotten);
-  await holdLinesOnLostFiles(run, here);
+  await noteTexts(run, here, forgotten);
   // A pass without the documents sends and delivers nothing, and could not tell which texts are new.
   if (run.pulled) await followTexts(run, here, gone, forgotten);
   if (choicesOf(state) !== before) await storeChoices(run);
@@ -137,17 +135,39 @@ function noteForgottenElsewhere({ state, forgottenElsewhere }: Run, here: Here, 
 }
 
 /** Notes the texts that were left out or forgotten since the last pass, or by an earlier version. */
-async function noteTexts(state: MemorySyncState, { items, stoodAt }: Here, forgotten: Forgotten): Promise<void> {
+async function noteTexts(run: Run, { items, stoodAt }: Here, forgotten: Forgotten): Promise<void> {
+  const { state } = run;
   const { heldTexts, items: picks } = state;
+  const sharedAgain = textsSharedAgain(run);
+  const files = heldFiles(state, stoodAt, forgotten);
   for (const item of items) {
     await restWhenDue();
-    const { item_key, content_hash } = item;
+    const { item_key, content_hash, linked_key } = item;
     // An earlier version stored the key alone. Where the text is known, the key says nothing about another.
     const isLeftOut = picks[item_key] === 'exclude' && (stoodAt.get(item_key) ?? content_hash) === content_hash;
     const held = heldTexts[content_hash];
     if (isLeftOut && !held?.left_out) holdText(state, item, { left_out: true });
     else if (forgotten.has(content_hash) && (held?.elsewhere || !held)) holdText(state, item);
+
+    // A line of Claude Code's index still tells of its file when somebody has deleted or renamed that.
+    const linked = files.get(linked_key?.toLowerCase() ?? '');
+    if (!linked || heldTexts[content_hash]) continue;
+    const ofFile = heldTexts[linked.text] ?? { of: linked.text, item_keys: [] };
+    if (picks[item_key] !== 'include' && !sharedAgain.has(content_hash)) holdText(state, item, ofFile);
+    // Else its link says nothing more, or the line would be held back again once it is reworded.
+    else ofFile.item_keys = ofFile.item_keys.map((key) => (key === linked.key ? `${key}#` : key));
   }
+}
+
+/** By their keys in lower case, since a link need not have the capitals of its file. */
+function heldFiles({ keys, docs, knownTexts }: MemorySyncState, stoodAt: Here['stoodAt'], forgotten: Forgotten) {
+  // What was forgotten elsewhere may be gone from here before a pass hears of that.
+  const lastTexts = Object.entries(keys.memory).flatMap(([itemKey, key]) => {
+    const record = docs.memory[key];
+    return record ? [[itemKey, lastSourceHash(record)] as const] : [];
+  });
+  const unheard = lastTexts.filter(([, text]) => forgotten.has(text) && knownTexts?.includes(knownTextOf(text)));
+  return new Map([...unheard, ...stoodAt].map(([key, text]) => [key.toLowerCase(), { key, text }]));
 }
 
 /** Turns what is known of the texts into picks and suppressions of the items as they are now. */

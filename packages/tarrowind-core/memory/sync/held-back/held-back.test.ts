@@ -778,6 +778,23 @@ test('a line that was shared since its file is gone stays so when that is forgot
   expect((await coordinator.syncNow())!.notes).toMatchObject([{ title: 'Team plan', state: 'synced' }]);
 });
 
+test('a left-out skill that is renamed and reworded stays out, though a like text was shared and is long gone', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const skill = (name: string, whom: string) =>
+    computer.skill('.claude/skills', name, `${leaving('March')}. Ask ${whom}.`, 60);
+  computer.remember('maria', leaving('March'));
+  await coordinator.syncNow();
+  rmSync(join(computer.home, MEMORY_FOLDER, 'maria.md'));
+  await coordinator.syncNow();
+  skill('handover', 'Tom');
+  const [before] = (await coordinator.syncNow())!.skills;
+  await coordinator.setItemPick(before!.copies[0]!.item_key, 'exclude');
+  rmSync(join(computer.home, '.claude/skills/handover'), { recursive: true });
+  skill('leave', 'Ann');
+  expect((await coordinator.syncNow())!.skills).toMatchObject([{ name: 'leave', state: 'excluded' }]);
+  expect((await scene.liveTexts('skill')).join()).not.toContain('Ann');
+});
+
 test('a file waits while a left-out text has moved into it, and its document stays as it was', async () => {
   const { scene, standIn, computer, coordinator } = await setUp();
   const team = (more: string) => computer.remember('team', `The team has five people. ${more} Tea is at four.`);

@@ -106,7 +106,7 @@ async function findAlike(
       .filter(({ share, near }) => share >= (isNew && near > 0 ? REWORDED : 1))
       .sort((a, b) => b.share - a.share || b.near - a.near);
     // It may rather be a shared text that was reworded.
-    if (best) lost ??= await lostTexts(run, here);
+    if (best) lost ??= await lostTexts(run, here, stoodHere);
     const isHeld = best && !lost?.some((earlier) => shareKept(earlier, words) > best.share);
     // Which skills it has, the service need not tell. In a new checkout one may be as shared as before, and only like a
     // memory of another.
@@ -169,14 +169,14 @@ function sharedTexts({ documents }: Run): Set<string> {
   return new Set([...ofDocuments, ...ofSources]);
 }
 
-/** The words of the texts that were shared from here and are gone. */
-function lostTexts({ documents, state }: Run, here: Here): Promise<Marks[]> {
+/** The words of the texts that were shared from here and have just gone. */
+function lostTexts({ documents, state }: Run, here: Here, stoodHere: (hash: string) => boolean): Promise<Marks[]> {
   const records = Object.values(state.docs).flatMap((table) => Object.values(table));
   const lost = records.flatMap((record) => {
     const document = documents.get(record.document_id);
     const source = lastSourceHash(record);
-    const stands = here.copiesOf(source).length > 0;
-    return document && !stands && !state.heldTexts[source] && !state.heldTexts[document.textHash] ? document : [];
+    const hasLeft = stoodHere(source) && here.copiesOf(source).length === 0;
+    return document && hasLeft && !state.heldTexts[source] && !state.heldTexts[document.textHash] ? document : [];
   });
   return mapWithRests(lost, ({ textHash, content }) => marks.getOrMake(textHash, () => marksOf(content)));
 }

@@ -166,8 +166,6 @@ export function agentRenames({ dice, ledger }: Scene, machine: Machine): string 
   // To the service a skill of another name is another one.
   if (isSkill(to.name)) for (const one of wordsIn(text)) ledger.copied.add(one);
   if (word) ledger.follows(machine, slot.file, old, word, true);
-  // Having lost the words of its name too, it may be more like a shared text that is gone.
-  if (word && isSkill(to.name) && ledger.hasSentTheLike(machine, word)) ledger.releases(word);
   ledger.noteFiles(machine);
   return `renames ${slot.name} to ${to.name}${word ? ` and changes ${old} to ${word}` : ''}`;
 }

@@ -135,12 +135,6 @@ export class Ledger {
       this.unsure.add(word);
   }
 
-  hasSentTheLike(machine: Machine, word: string): boolean {
-    return this.#accountOf(machine)
-      .wordsSent.values()
-      .some((one) => this.subjectOf(one) === this.subjectOf(word));
-  }
-
   /** A text is back that had gone elsewhere in other words. No pass may have missed it, and then those are another text. */
   returns(machine: Machine, word: string): void {
     const seen = this.seenHeld(machine).map(([, one]) => one);

@@ -762,21 +762,35 @@ test.for(['left out', 'forgotten'])(
   },
 );
 
-test('a line that was shared since its file is gone stays so when that is forgotten on another computer', async () => {
-  const { scene, computer, coordinator } = await setUp();
-  const other = scene.computer();
-  const there = coordinatorOf(other).coordinator;
-  for (const one of [computer, other]) {
-    one.remember('maria', leaving('March'));
-    lines(one, '[Team plan](maria.md) — find a successor by spring');
-    await one.sync();
-  }
-  rmSync(join(computer.home, MEMORY_FOLDER, 'maria.md'));
-  await coordinator.syncNow();
-  const { notes } = (await there.syncNow())!;
-  await there.forget({ key: notes.find(({ title }) => title === 'maria')!.key });
-  expect((await coordinator.syncNow())!.notes).toMatchObject([{ title: 'Team plan', state: 'synced' }]);
-});
+test.for(['deleted here, and then forgotten on another computer', 'renamed, and then forgotten and deleted'])(
+  'a line stays shared whose file was %s',
+  async (fate) => {
+    const { scene, computer, coordinator, noteOf } = await setUp();
+    const other = scene.computer();
+    const there = coordinatorOf(other).coordinator;
+    const line = (text: string) => lines(computer, `[Team plan](maria.md) — ${text}`);
+    const remove = (name: string) => rmSync(join(computer.home, MEMORY_FOLDER, `${name}.md`));
+    for (const one of [computer, other]) one.remember('maria', leaving('March'));
+    line('find a successor by spring');
+    for (const one of [computer, other]) await one.sync();
+    if (fate.startsWith('deleted')) {
+      remove('maria');
+      await coordinator.syncNow();
+      const [note] = (await there.syncNow())!.notes;
+      await there.forget({ key: note!.key });
+    } else {
+      rename(computer, 'maria', 'leave');
+      await coordinator.syncNow();
+      await coordinator.forget({ key: (await noteOf('leave')).key });
+      remove('leave');
+    }
+    for (const text of ['find a successor by spring', 'five people are enough']) {
+      line(text);
+      const { notes } = (await coordinator.syncNow())!;
+      expect(notes).toMatchObject([{ title: 'Team plan', state: expect.stringMatching(/synced|updated/) }]);
+    }
+  },
+);
 
 test('a left-out skill that is renamed and reworded stays out, though a like text was shared and is long gone', async () => {
   const { scene, computer, coordinator } = await setUp();

@@ -135,11 +135,13 @@ function noteForgottenElsewhere({ state, forgottenElsewhere }: Run, here: Here, 
 }
 
 /** Notes the texts that were left out or forgotten since the last pass, or by an earlier version. */
-async function noteTexts(run: Run, { items, stoodAt }: Here, forgotten: Forgotten): Promise<void> {
+async function noteTexts(run: Run, here: Here, forgotten: Forgotten): Promise<void> {
   const { state } = run;
+  const { items, stoodAt } = here;
   const { heldTexts, items: picks } = state;
   const sharedAgain = textsSharedAgain(run);
-  const files = heldFiles(state, stoodAt, forgotten);
+  const known = new Set(state.knownTexts);
+  const files = heldFiles(state, here, forgotten, known);
   for (const item of items) {
     await restWhenDue();
     const { item_key, content_hash, linked_key } = item;
@@ -153,21 +155,25 @@ async function noteTexts(run: Run, { items, stoodAt }: Here, forgotten: Forgotte
     const linked = files.get(linked_key?.toLowerCase() ?? '');
     if (!linked || heldTexts[content_hash]) continue;
     const ofFile = heldTexts[linked.text] ?? { of: linked.text, item_keys: [] };
-    if (picks[item_key] !== 'include' && !sharedAgain.has(content_hash)) holdText(state, item, ofFile);
-    // Else its link says nothing more, or the line would be held back again once it is reworded.
-    else ofFile.item_keys = ofFile.item_keys.map((key) => (key === linked.key ? `${key}#` : key));
+    if (picks[item_key] === 'include' || sharedAgain.has(content_hash)) {
+      // That link says nothing more, or the line would be held back again once it is reworded.
+      ofFile.item_keys = ofFile.item_keys.map((key) => (key === linked.key ? `${key}#` : key));
+    } else if (!known.has(knownTextOf(content_hash))) {
+      holdText(state, item, ofFile);
+    }
   }
 }
 
 /** By their keys in lower case, since a link need not have the capitals of its file. */
-function heldFiles({ keys, docs, knownTexts }: MemorySyncState, stoodAt: Here['stoodAt'], forgotten: Forgotten) {
+function heldFiles({ keys, docs }: MemorySyncState, here: Here, forgotten: Forgotten, known: ReadonlySet<string>) {
   // What was forgotten elsewhere may be gone from here before a pass hears of that.
-  const lastTexts = Object.entries(keys.memory).flatMap(([itemKey, key]) => {
+  const unheard = Object.entries(keys.memory).flatMap(([itemKey, key]) => {
     const record = docs.memory[key];
-    return record ? [[itemKey, lastSourceHash(record)] as const] : [];
+    const text = record ? lastSourceHash(record) : '';
+    const hasJustGone = known.has(knownTextOf(text)) && here.copiesOf(text).length === 0;
+    return forgotten.has(text) && hasJustGone ? [[itemKey, text] as const] : [];
   });
-  const unheard = lastTexts.filter(([, text]) => forgotten.has(text) && knownTexts?.includes(knownTextOf(text)));
-  return new Map([...unheard, ...stoodAt].map(([key, text]) => [key.toLowerCase(), { key, text }]));
+  return new Map([...unheard, ...here.stoodAt].map(([key, text]) => [key.toLowerCase(), { key, text }]));
 }
 
 /** Turns what is known of the texts into picks and suppressions of the items as they are now. */

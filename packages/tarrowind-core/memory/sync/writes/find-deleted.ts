@@ -14,7 +14,7 @@ import type { LiveDocument } from '../live-documents.ts';
 import { itemsRead, type PlannedArchiving, type Run } from '../run-record.ts';
 import { claimToArchive } from './prepare-archivings.ts';
 
-/** A file that was passed over for one of these was read all the same. */
+/** What was passed over for one of these was read all the same. */
 const READ: readonly SkipReason[] = ['empty', 'other_root'];
 
 /** What may be missing or another where the same text stands again: a secret's mark, and what leads an item of a list. */
@@ -26,7 +26,7 @@ interface FolderRead {
   unread: string[];
 }
 
-/** As many as are needed, the oldest first. Only a text that this checkout had, and that stands nowhere any more, is deleted. */
+/** As many as are needed, the oldest first: of the texts that this checkout had, those that it finds nowhere any more. */
 export async function findDeleted(run: Run, kind: 'memory' | 'plan', needed: number): Promise<PlannedArchiving[]> {
   const found: PlannedArchiving[] = [];
   if (needed === 0) return found;
@@ -66,7 +66,8 @@ function foldersRead({ memories, planReads, options }: Run, kind: 'memory' | 'pl
 
 /**
  * Whether each place that a document names is one where this checkout had it, and was read. Another may be in another
- * checkout or on another computer.
+ * checkout or on another computer. Only of a computer that has the text at the very same path no document tells: that one
+ * has to share it again.
  */
 function wasLookedFor(document: LiveDocument, itemKeys: readonly string[], folders: readonly FolderRead[]): boolean {
   const places = documentSources(document);

@@ -81,9 +81,12 @@ function findTarget(
 ): Target {
   const record = state.docs[kind][key];
   const path = record?.path ?? documentPath(kind, key);
-  // An archived document with the same path or key was another memory's, and so is a live one with another text.
+  // An archived document with the same path or key was another memory's, and so is a live one that says something else than
+  // the memory of that name here.
   const live = documents.filter(({ status }) => status !== 'archived');
-  const own = live.filter((listed) => present.some(({ content_hash }) => content_hash === sourceHashOf(listed)));
+  const isOwn = (listed: ListedDocument) =>
+    present.length === 0 || present.some(({ content_hash }) => content_hash === sourceHashOf(listed));
+  const own = live.filter(isOwn);
   const document =
     documents.find(({ id }) => id === record?.document_id) ??
     own.find((listed) => listed.path === path) ??

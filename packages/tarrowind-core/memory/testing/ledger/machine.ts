@@ -2,6 +2,7 @@
 import { existsSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { readAllPlans, readHostMemory } from '../../agents/read-agents.ts';
@@ -43,12 +44,13 @@ export class Machine {
         this.beforeWrite = undefined;
         await happen();
       }
-      if (path === '/feryl/lease') this.#holdsLease = method === 'POST';
+      if (path === '/feryl/lease') this.#holdsLease = false;
       // The user's own archivings need no lease.
       const archives = this.#holdsLease ? /^\/documents\/(.*)\/status$/.exec(path)?.[1] : undefined;
       if (archives) this.archived.push([archives, this.reports.length]);
       if (body) this.sent.push(`${path} ${JSON.stringify(body)}`);
       const reply = await request<Reply>(method, path, body, options);
+      if (path === '/feryl/lease') this.#holdsLease = fieldsOf(reply).acquired === true;
       this.liveAMoment();
       return reply;
     };

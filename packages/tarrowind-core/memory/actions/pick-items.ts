@@ -2,8 +2,10 @@ import type { ItemPick } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { readItems } from '../agents/read-items.ts';
-import { holdText, shareAgain } from '../store/held-texts.ts';
-import { type SyncWorkspace, updateMemorySyncState } from '../store/state-file.ts';
+import { traceOf } from '../consolidation/rewording.ts';
+import type { HostItem } from '../host-files/host-items.ts';
+import { holdText, shareAgain, tellApart } from '../store/held-texts.ts';
+import { readMemorySyncState, type SyncWorkspace, updateMemorySyncState } from '../store/state-file.ts';
 
 /** Stores whether items take part in the sync. What is left out is the text, so it is noted beside the key. */
 export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[], pick: ItemPick): Promise<void> {
@@ -11,6 +13,7 @@ export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[
   if (!usable) throw new Failure(UNEXPLAINED, 'Invalid item key.');
   const present = await readItems(workspace.home, workspace.ferylRoot, itemKeys);
   const presentKeys = new Set(present.map(({ item_key }) => item_key));
+  const others = pick === 'exclude' ? await othersOfTheirNotes(workspace, itemKeys) : [];
   await updateMemorySyncState(workspace, (state) => {
     if (pick !== 'exclude') {
       const gone = itemKeys.filter((key) => !presentKeys.has(key));
@@ -25,5 +28,21 @@ export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[
     }
     if (pick !== 'exclude') return;
     for (const item of present) holdText(state, item, { left_out: true });
+    // Or a pass would take one that has the same words for a copy. Any other may have become a held text since.
+    const words = new Set(present.map(({ body }) => traceOf(body)));
+    const decisions = present.flatMap(({ content_hash }) => state.heldTexts[content_hash]?.of ?? []);
+    for (const other of others.filter(({ body }) => words.has(traceOf(body)))) {
+      const isLeftOut = state.items[other.item_key] === 'exclude' || state.heldTexts[other.content_hash];
+      if (!isLeftOut) tellApart(state, other, decisions);
+    }
   });
+}
+
+/** What was one note with the items that are left out, and is not. */
+async function othersOfTheirNotes(workspace: SyncWorkspace, itemKeys: readonly string[]): Promise<HostItem[]> {
+  const { lastReport } = await readMemorySyncState(workspace);
+  const rows = [...(lastReport?.notes ?? []), ...(lastReport?.plans ?? [])];
+  const theirs = rows.filter(({ item_keys }) => item_keys.some((key) => itemKeys.includes(key)));
+  const others = theirs.flatMap(({ item_keys }) => item_keys).filter((key) => !itemKeys.includes(key));
+  return others.length > 0 ? readItems(workspace.home, workspace.ferylRoot, others) : [];
 }

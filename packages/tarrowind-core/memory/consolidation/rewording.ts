@@ -14,6 +14,8 @@ const MOST_MARKS = 200;
 /** A long text may well have fewer words than these side by side by chance. */
 const FEWEST_QUOTED = 5;
 const HEADINGS = /^[^\S\r\n]*#{1,6}[^\S\r\n].*/gm;
+/** The name of a skill. A copy of it has another. */
+const NAME = /^(---\r?\n(?:(?!---).*\n)*?)name:.*/;
 /** These put no space between their words, so each pair of neighbouring letters counts as one. */
 const UNSPACED = '\\p{sc=Han}\\p{sc=Hiragana}\\p{sc=Katakana}ー\\p{sc=Thai}\\p{sc=Lao}\\p{sc=Khmer}\\p{sc=Myanmar}';
 const WORDS = new RegExp(`[${UNSPACED}]+|(?:(?![${UNSPACED}])[\\p{L}\\p{M}\\p{N}])+`, 'gu');
@@ -81,7 +83,7 @@ function marksThatCount(earlier: ReadonlySet<string>): (mark: string) => boolean
 
 /** All of a text that has nothing but headings. */
 function proseIn(text: string): string {
-  const prose = text.replace(HEADINGS, '');
+  const prose = text.replace(NAME, '$1').replace(HEADINGS, '');
   return prose.search(WORDS) >= 0 ? prose : text;
 }
 

@@ -4,9 +4,9 @@ import type { HostItem } from '../host-files/host-items.ts';
 import type { HeldText, MemorySyncChoices } from './state.ts';
 
 const MOST_EARLIER_WORDINGS = 20;
-const MOST_SHARED_AGAIN = 500;
+const MOST_WANTED = 500;
 
-type Choices = Pick<MemorySyncChoices, 'items' | 'heldTexts' | 'sharedAgain'>;
+type Choices = Pick<MemorySyncChoices, 'items' | 'heldTexts' | 'sharedAgain' | 'toldApart'>;
 
 /** Notes where a text that is held back stands, and by which decision if not by one about that very text. */
 export function holdText(choices: Choices, item: HostItem, decision: Partial<HeldText> = {}): void {
@@ -17,6 +17,14 @@ export function holdText(choices: Choices, item: HostItem, decision: Partial<Hel
   const item_keys = [...new Set([...(known?.item_keys ?? []), item_key])];
   heldTexts[content_hash] = { of, ...(left_out && { left_out }), item_keys, trace: known?.trace ?? traceOf(body) };
   delete choices.sharedAgain[content_hash];
+  delete choices.toldApart[content_hash];
+}
+
+/** Notes that a text is another than what some decisions were about, though it is like that. */
+export function tellApart({ toldApart }: Choices, { item_key, content_hash }: HostItem, decisions: string[]): void {
+  const { item_keys = [item_key], from = [] } = toldApart[content_hash] ?? {};
+  toldApart[content_hash] = { item_keys, from: [...new Set([...from, ...decisions])] };
+  for (const hash of Object.keys(toldApart).slice(0, -MOST_WANTED)) delete toldApart[hash];
 }
 
 /** Of a text that is reworded every day, the latest wordings are enough to know it by, beside the one that was meant. */
@@ -43,5 +51,5 @@ export function shareAgain(choices: Choices, hashes: readonly string[]): void {
     delete heldTexts[hash];
     for (const itemKey of item_keys) if (items[itemKey] === 'exclude') delete items[itemKey];
   }
-  for (const hash of Object.keys(sharedAgain).slice(0, -MOST_SHARED_AGAIN)) delete sharedAgain[hash];
+  for (const hash of Object.keys(sharedAgain).slice(0, -MOST_WANTED)) delete sharedAgain[hash];
 }

@@ -76,9 +76,14 @@ export interface MemorySyncChoices {
   heldTexts: Record<string, HeldText>;
   /**
    * By content hash, where a text stood when the user shared it again, newest last. While it stands, it is no later
-   * wording of what is still held.
+   * wording of what is still held. So is what was one note with a left-out text, and a shared skill that is like one.
    */
   sharedAgain: Record<string, string[]>;
+  /**
+   * Likewise what stays shared beside a like text that is held back. Nobody was asked about it, so it may be forgotten as
+   * any other. It is another than the texts of the decisions that `from` names, and says nothing about a later one.
+   */
+  toldApart: Record<string, { item_keys: string[]; from: string[] }>;
   delivery: { agentsMd: boolean | null; prompt: AgentsMdPrompt };
   /** Keys of the suggestions that were dismissed on this computer only, newest last. */
   dismissed: string[];
@@ -165,6 +170,7 @@ export function choicesFrom(value: unknown): MemorySyncChoices {
     items: tableOf(stored.items),
     heldTexts: tableOf(stored.heldTexts),
     sharedAgain: tableOf(stored.sharedAgain),
+    toldApart: tableOf(stored.toldApart),
     delivery: {
       agentsMd: typeof agentsMd === 'boolean' ? agentsMd : null,
       prompt: prompt === 'pending' || prompt === 'answered' ? prompt : 'none',

@@ -37,6 +37,14 @@ const groups = (computer: TestComputer, ...texts: string[]) =>
     '.codex/memories/MEMORY.md',
     texts.map((text) => `# Task Group: 設計\napplies_to: cwd=${computer.ferylRoot}\n${text}`).join('\n\n'),
   );
+/** One with the same title for each checkout. */
+const groupsOf = (computer: TestComputer, texts: Record<string, string>) =>
+  computer.write(
+    '.codex/memories/MEMORY.md',
+    Object.entries(texts)
+      .map(([name, text]) => `# Task Group: 設計\napplies_to: cwd=${join(computer.home, name)}\n${text}`)
+      .join('\n\n'),
+  );
 const rename = ({ home }: TestComputer, from: string, to: string) =>
   renameSync(join(home, MEMORY_FOLDER, `${from}.md`), join(home, MEMORY_FOLDER, `${to}.md`));
 const instructionsOf = ({ ferylRoot }: TestComputer) => JSON.stringify(readFiles(ferylRoot, /^\.git\/|feryl-agents/));
@@ -171,6 +179,177 @@ test.for<[leftOut: string, folder: string]>([
     expect(await scene.liveTexts()).toEqual([expect.stringContaining(RULE)]);
   },
 );
+
+test.for(['left out', 'included'])(
+  'what waits for room waits on after work elsewhere, though it says the same as a text that was left out: %s',
+  async (how) => {
+    const { scene, computer, coordinator, workIn } = await setUp();
+    await scene.leaveRoomFor({ files: 0, plans: 0 });
+    await coordinator.setHostIncluded('codex', true);
+    const opposite = computer.remember('opposite', OPPOSITE);
+    groups(computer, RULE);
+    await workIn('shop');
+    const rule = 'codex:memory:MEMORY.md#untitled';
+    if (how === 'included')
+      for (const pick of ['exclude', 'include'] as const) await coordinator.setItemPick(rule, pick);
+    await coordinator.setItemPick(opposite, 'exclude');
+    await workIn('shop', 'clone');
+    await scene.leaveRoomFor({ files: 5, plans: 5 });
+    await workIn('shop');
+    expect(await scene.liveTexts()).toEqual([expect.stringContaining(RULE)]);
+  },
+);
+
+test.for(['reworded', 'deleted, and back reworded'])(
+  'a forgotten group of this checkout stays out when it is %s, though another checkout has the same one',
+  async (how) => {
+    const { scene, computer, coordinator, workIn } = await setUp();
+    await coordinator.setHostIncluded('codex', true);
+    groupsOf(computer, { shop: leaving('March'), clone: leaving('March') });
+    await workIn('clone', 'shop');
+    await coordinator.forget({ key: (await coordinator.syncNow())!.notes[0]!.key });
+    if (how !== 'reworded') {
+      groupsOf(computer, { clone: leaving('March') });
+      await coordinator.syncNow();
+    }
+    groupsOf(computer, { shop: leaving('April'), clone: leaving('March') });
+    await coordinator.syncNow();
+    expect(await scene.liveTexts()).toEqual([]);
+  },
+);
+
+test('a group is shared though one of another checkout has the same title and was left out', async () => {
+  const { scene, computer, coordinator, workIn } = await setUp();
+  await coordinator.setHostIncluded('codex', true);
+  groupsOf(computer, { clone: leaving('March'), shop: fact(1) });
+  await workIn('clone');
+  await coordinator.setItemPick('codex:memory:MEMORY.md#untitled', 'exclude');
+  await workIn('shop', 'clone', 'shop');
+  expect(await scene.liveTexts()).toEqual([expect.stringContaining(fact(1))]);
+});
+
+test('what was one note with a text that is left out may say by now what was left out before', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  await coordinator.setItemPick(computer.remember('secret', leaving('March')), 'exclude');
+  const rule = computer.remember('rule', RULE);
+  computer.remember('notes', OPPOSITE);
+  expect((await coordinator.syncNow())!.notes).toMatchObject([{ item_keys: [expect.any(String), expect.any(String)] }]);
+  rmSync(join(computer.home, MEMORY_FOLDER, 'secret.md'));
+  computer.remember('notes', leaving('April'));
+  await coordinator.setItemPick(rule, 'exclude');
+  expect(await scene.liveTexts()).toEqual([]);
+});
+
+test('a memory whose twin was left out can still be forgotten on another computer, in other words', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const other = scene.computer();
+  const there = coordinatorOf(other).coordinator;
+  for (const one of [computer, other]) one.remember('leave', leaving('March'));
+  const twin = computer.remember('twin', `${leaving('March')}!`);
+  await coordinator.syncNow();
+  await coordinator.setItemPick(twin, 'exclude');
+  await there.syncNow();
+  other.remember('leave', leaving('May'));
+  await there.forget({ key: (await there.syncNow())!.notes[0]!.key });
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([]);
+});
+
+test.for([
+  ['line', 'claude', lines],
+  ['group', 'codex', groups],
+] as const)(
+  'a left-out %s stays out when it comes to say what another one said that stood beside it',
+  async ([, host, write]) => {
+    const { scene, computer, coordinator } = await setUp();
+    await coordinator.setHostIncluded('codex', true);
+    await scene.leaveRoomFor({ files: 0, plans: 0 });
+    write(computer, leaving('March'), leaving('April'));
+    await coordinator.syncNow();
+    const [march] = (await coordinator.previewHost(host)).items;
+    await coordinator.setItemPick(march!.item_key, 'exclude');
+    await scene.leaveRoomFor({ files: 5, plans: 5 });
+    await scene.enrol({ writes: 1000 });
+    await coordinator.syncNow();
+    write(computer, leaving('March'));
+    await coordinator.syncNow();
+    await scene.enrol({ writes: 0 });
+    write(computer, leaving('April'));
+    await coordinator.syncNow();
+    expect(await scene.liveTexts()).toEqual([]);
+  },
+);
+
+test.for([
+  ['line', 'claude', 'shop', lines],
+  ['line', 'claude', 'clone', lines],
+  ['group', 'codex', 'shop', groups],
+] as const)(
+  'a %s of %s that was shared again is left out with what took its place, in %s',
+  async ([, host, checkout, write]) => {
+    const { scene, computer, coordinator, workIn } = await setUp();
+    const pick = async (choice: 'exclude' | 'include') =>
+      coordinator.setItemPick((await coordinator.previewHost(host)).items[0]!.item_key, choice);
+    await coordinator.setHostIncluded('codex', true);
+    await scene.enrol({ writes: 1000 });
+    write(computer, leaving('March'));
+    await workIn('shop');
+    await pick('exclude');
+    await pick('include');
+    write(computer, leaving('April'));
+    await workIn(checkout);
+    await pick('exclude');
+    await scene.enrol({ writes: 0 });
+    write(computer, leaving('March'));
+    await coordinator.syncNow();
+    expect(await scene.liveTexts()).toEqual([]);
+  },
+);
+
+test('what stood beside a like left-out text waits all the same while it quotes one that is left out later', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  await scene.leaveRoomFor({ files: 0, plans: 0 });
+  const key = 'The spare key lies under the third flower pot';
+  const march = computer.remember('march', `${leaving('March')} because of her new job`);
+  lines(computer, `${leaving('April')} because of her new job. ${key}`);
+  await coordinator.syncNow();
+  await coordinator.setItemPick(march, 'exclude');
+  await coordinator.setItemPick(computer.remember('key', key), 'exclude');
+  await scene.leaveRoomFor({ files: 5, plans: 5 });
+  expect((await coordinator.syncNow())!.notes).toMatchObject([{ state: 'waiting', reason: 'quotes_held_back' }]);
+});
+
+test('a skill that is like a left-out one can still be forgotten on another computer, in other words', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const other = scene.computer();
+  const there = coordinatorOf(other).coordinator;
+  const write = (on: TestComputer, name: string, month: string) => on.skill('.claude/skills', name, leaving(month), 60);
+  write(computer, 'leave', 'March');
+  write(computer, 'absence', 'April');
+  await coordinator.syncNow();
+  await coordinator.setItemPick('claude:skill:claude-user/leave', 'exclude');
+  write(other, 'absence', 'May');
+  const { key, copies, content_hash } = (await there.syncNow())!.skills[0]!;
+  const items = copies.map(({ item_key }) => ({ host: 'claude' as const, item_key, content_hash }));
+  await there.forget({ kind: 'skill', key, items });
+  expect((await coordinator.syncNow())!.skills).toMatchObject([{ state: 'excluded' }, { state: 'excluded' }]);
+});
+
+test('a shared skill stays so after work in another checkout, though a like one was left out and is gone', async () => {
+  const { scene, computer, coordinator, workIn } = await setUp();
+  for (const [name, month] of [
+    ['leave', 'March'],
+    ['absence', 'April'],
+  ] as const) {
+    computer.skill('.claude/skills', name, leaving(month), 60);
+  }
+  await workIn('shop');
+  await coordinator.setItemPick('claude:skill:claude-user/leave', 'exclude');
+  rmSync(join(computer.home, '.claude/skills/leave'), { recursive: true });
+  await workIn('clone', 'shop');
+  expect((await coordinator.syncNow())!.skills).toMatchObject([{ name: 'absence', state: 'synced' }]);
+  expect(await scene.liveTexts('skill')).toContainEqual(expect.stringContaining('April'));
+});
 
 test('work in a checkout that has only the left-out opposite of a memory archives nothing', async () => {
   const { scene, computer, coordinator, workIn } = await setUp();
@@ -807,6 +986,35 @@ test('a left-out skill that is renamed and reworded stays out, though a like tex
   skill('leave', 'Ann');
   expect((await coordinator.syncNow())!.skills).toMatchObject([{ name: 'leave', state: 'excluded' }]);
   expect((await scene.liveTexts('skill')).join()).not.toContain('Ann');
+});
+
+test('a left-out skill that is copied back to the name under which it was shared stays out there', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const skill = (name: string) => computer.skill('.claude/skills', name, leaving('March'), 60);
+  skill('leave');
+  await coordinator.syncNow();
+  rmSync(join(computer.home, '.claude/skills/leave'), { recursive: true });
+  skill('absence');
+  await coordinator.syncNow();
+  await coordinator.setItemPick('claude:skill:claude-user/absence', 'exclude');
+  skill('leave');
+  await scene.standIn.clearRequests();
+  expect((await coordinator.syncNow())!.skills).toMatchObject([{ state: 'excluded' }, { state: 'excluded' }]);
+  expect(JSON.stringify(await scene.standIn.requests())).not.toContain('Maria');
+});
+
+test('a left-out skill that is renamed stays out, though a shared plan that was like it has just gone', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const skill = (name: string) => computer.skill('.claude/skills', name, leaving('March'), 60);
+  computer.plan('leave', leaving('March'), 60);
+  skill('handover');
+  const [before] = (await coordinator.syncNow())!.skills;
+  await coordinator.setItemPick(before!.copies[0]!.item_key, 'exclude');
+  computer.plan('leave', fact(1), 60);
+  rmSync(join(computer.home, '.claude/skills/handover'), { recursive: true });
+  skill('leave');
+  expect((await coordinator.syncNow())!.skills).toMatchObject([{ name: 'leave', state: 'excluded' }]);
+  expect((await scene.liveTexts('skill')).join()).not.toContain('name: leave');
 });
 
 test('a file waits while a left-out text has moved into it, and its document stays as it was', async () => {

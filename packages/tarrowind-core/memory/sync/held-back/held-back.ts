@@ -20,11 +20,13 @@
  * | A skill in a new checkout is like it          | That waits there until the user includes it: it may be shared       |
  * | Another computer shares its new wording first | Neither sent from here, nor listed for the other agents here        |
  * | It was forgotten on another computer          | Held back here too, and reworded if a document tells what it said   |
+ * | Only it is left out of what was one note      | The others stay shared, in every checkout                           |
  * | The user shares it again                      | Shared, with its earlier wordings, but none that still stands       |
  */
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { traceOf } from '../../consolidation/rewording.ts';
 import type { Suppression } from '../../consolidation/suppressions.ts';
+import type { HostItem } from '../../host-files/host-items.ts';
 import { fileOf } from '../../host-files/item-keys.ts';
 import { dropOldWordings, holdText } from '../../store/held-texts.ts';
 import { writeProjectChoices } from '../../store/project-choices.ts';
@@ -50,7 +52,7 @@ export async function holdBack(run: Run): Promise<void> {
   if (suppressions) dropLifted(run, forgotten);
 
   const here = new Here(run);
-  dropReplaced(state.sharedAgain, here);
+  dropReplaced(state, here);
   noteForgottenElsewhere(run, here, forgotten);
   const gone = new Set(Object.keys(heldTexts).filter((hash) => here.misses(hash, heldTexts[hash] as HeldText)));
   await noteTexts(run, here, forgotten);
@@ -76,8 +78,8 @@ async function followTexts(run: Run, here: Here, gone: ReadonlySet<string>, forg
 }
 
 /**
- * All but those that wait to be sent: what a held text is replaced by may come before that one goes. A pass without the
- * service's side has judged none.
+ * All but those that wait to be sent: what a held text is replaced by may come before that one goes, unless it is wanted
+ * beside that. A pass without the service's side has judged none.
  */
 export function noteKnownTexts(run: Run): void {
   if (!run.pulled || !run.suppressions) return;
@@ -87,12 +89,15 @@ export function noteKnownTexts(run: Run): void {
     ...[...notes, ...plans].filter(waits).flatMap(({ item_keys }) => item_keys),
     ...skills.filter(waits).flatMap(({ copies }) => copies.map(({ item_key }) => item_key)),
   ]);
-  const texts = itemsRead(run).flatMap((item) => (waiting.has(item.item_key) ? [] : knownTextOf(item.content_hash)));
+  const { sharedAgain, toldApart } = run.state;
+  const isKnown = ({ item_key, content_hash }: HostItem) =>
+    !waiting.has(item_key) || content_hash in sharedAgain || content_hash in toldApart;
+  const texts = itemsRead(run).flatMap((item) => (isKnown(item) ? knownTextOf(item.content_hash) : []));
   run.state.knownTexts = [...new Set(texts)];
 }
 
-function choicesOf({ items, heldTexts, sharedAgain }: MemorySyncState): string {
-  return JSON.stringify([items, heldTexts, sharedAgain]);
+function choicesOf({ items, heldTexts, sharedAgain, toldApart }: MemorySyncState): string {
+  return JSON.stringify([items, heldTexts, sharedAgain, toldApart]);
 }
 
 /** At once: if the pass dies, a text may have moved before the next one. */
@@ -118,11 +123,17 @@ function dropLifted({ state: { heldTexts }, answers }: Run, forgotten: Forgotten
   }
 }
 
-/** What has taken the place of a text that was shared again may be left out in turn, and that text with it. */
-function dropReplaced(sharedAgain: MemorySyncState['sharedAgain'], here: Here): void {
-  for (const [hash, item_keys] of Object.entries(sharedAgain)) {
-    if (here.copiesOf(hash).length === 0 && item_keys.some((key) => here.covers(key))) delete sharedAgain[hash];
-  }
+/**
+ * What has taken the place of a text that is wanted may be left out in turn, and that text with it. Codex keeps the
+ * memories of all checkouts in one file: one that has never stood in this checkout is not gone.
+ */
+function dropReplaced({ sharedAgain, toldApart, knownTexts }: MemorySyncState, here: Here): void {
+  const known = new Set(knownTexts);
+  const isGone = (hash: string, item_keys: string[]) =>
+    here.copiesOf(hash).length === 0 &&
+    item_keys.some((key) => here.covers(key) && (!key.startsWith('codex:memory:') || known.has(knownTextOf(hash))));
+  for (const [hash, item_keys] of Object.entries(sharedAgain)) if (isGone(hash, item_keys)) delete sharedAgain[hash];
+  for (const [hash, { item_keys }] of Object.entries(toldApart)) if (isGone(hash, item_keys)) delete toldApart[hash];
 }
 
 /** Another wording of it may stand here, so it counts as one that stood in the same files and is gone. */

@@ -13,6 +13,7 @@ import {
 import type { HostItem } from '../../host-files/host-items.ts';
 import { fileOf, sharesItsFile } from '../../host-files/item-keys.ts';
 import { KeptValues } from '../../host-files/kept-values.ts';
+import { tellApart } from '../../store/held-texts.ts';
 import { type HeldText, lastSourceHash } from '../../store/state.ts';
 import { documentSources } from '../document-metadata.ts';
 import { textsSharedAgain } from '../questions.ts';
@@ -24,9 +25,16 @@ type Marks = ReadonlySet<string>;
 interface HeldMarks {
   /** The hash of the text, or of the later wording that is gone now: that may have been changed back. */
   speaksFor: string;
+  /** What the decision was about. */
+  of: string;
   files: readonly string[];
   /** Those in which it stood until now. */
   justLeft: readonly string[];
+  words: Marks;
+}
+
+interface LostText {
+  kind: string;
   words: Marks;
 }
 
@@ -77,43 +85,56 @@ async function findAlike(
     // A pass in another checkout may have missed it since this one's last pass found it.
     const stoodUntilNow = here.copiesOf(hash).length === 0 && stoodHere(hash);
     const leftKeys = departed.has(hash) ? item_keys.filter((key) => stoodUntilNow || !key.endsWith('#')) : [];
-    return { speaksFor, files: item_keys.map(fileOf), justLeft: leftKeys.map(fileOf), words: marksIn(trace) };
+    return { speaksFor, of, files: item_keys.map(fileOf), justLeft: leftKeys.map(fileOf), words: marksIn(trace) };
   });
   if (held.length === 0) return [];
-  const [own, shared] = [ownTexts(run), sharedTexts(run)];
+  const [own, shared] = [ownTexts(run, stoodHere), sharedTexts(run)];
   // A text that shares its file may only have moved down there, and left its key to the next.
   const replacedBy = ({ item_key }: HostItem) => {
     const earlier = here.stoodAt.get(item_key);
     return earlier && (departed.has(earlier) || !sharesItsFile(item_key)) ? earlier : undefined;
   };
-  let lost: Marks[] | undefined;
+  // To a pass in another checkout it would be new, and what became of the held text.
+  const noteOther = (item: HostItem) => {
+    const alike = held.filter((one) => likeness(one, item, wordsOf(item)) >= REWORDED);
+    const decisions = alike.map(({ of }) => of);
+    if (alike.length > 0) tellApart(run.state, item, decisions);
+  };
+  let lost: LostText[] | undefined;
   const found: LaterWording[] = [];
   for (const item of items) {
     await restWhenDue();
-    if (own.has(item.content_hash)) continue;
+    if (own.has(item.content_hash)) {
+      // Of notes and plans the service tells which are shared.
+      if (item.kind === 'skill') noteOther(item);
+      continue;
+    }
     const replaced = replacedBy(item);
     const isNew = replaced || !stoodHere(item.content_hash);
     const isShared = shared.has(item.content_hash);
     if (isShared && !isNew) continue;
-    const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
+    const words = wordsOf(item);
+    const others = run.state.toldApart[item.content_hash]?.from ?? [];
+    const candidates = held.filter(({ of }) => !others.includes(of));
     // Of wordings that are equally alike, the one that stood there is the earlier one, or else one that has gone.
     const nearness = (earlier: string) => (earlier === replaced ? 2 : Number(departed.has(earlier)));
-    const [best] = held
+    const [best] = candidates
       .map((one) => ({ earlier: one.speaksFor, share: likeness(one, item, words), near: nearness(one.speaksFor) }))
       // What is shared already may have come from another checkout, unless the held text has gone from this one.
       .filter(({ earlier, near }) => !isShared || (near > 0 && stoodHere(earlier)))
       // A text that still stands has a copy only in what says the very same, such as under another heading.
       .filter(({ share, near }) => share >= (isNew && near > 0 ? REWORDED : 1))
       .sort((a, b) => b.share - a.share || b.near - a.near);
-    // It may rather be a shared text that was reworded.
+    // It may rather be a shared text of its kind that was reworded.
     if (best) lost ??= await lostTexts(run, here, stoodHere);
-    const isHeld = best && !lost?.some((earlier) => shareKept(earlier, words) > best.share);
+    const isHeld = best && !lost?.some((one) => one.kind === item.kind && shareKept(one.words, words) > best.share);
     // Which skills it has, the service need not tell. In a new checkout one may be as shared as before, and only like a
     // memory of another.
     const isUnsure = isHeld && item.kind === 'skill' && !stoodHere(best.earlier) && !wasSkill(heldTexts[best.earlier]);
     const isWanted = run.state.items[item.item_key] === 'include';
     if (isHeld && !isUnsure) found.push({ item, earlier: best.earlier });
-    else if (!isWanted && (isUnsure || quotes(run, held, item, words))) run.quoting.add(item.content_hash);
+    else if (!isWanted && (isUnsure || quotes(run, candidates, item, words))) run.quoting.add(item.content_hash);
+    else if (!isNew) noteOther(item);
   }
   return found;
 }
@@ -131,6 +152,10 @@ function likeness(held: HeldMarks, { item_key, body }: HostItem, words: Marks): 
   const isSamePlace = sharesItsFile(item_key) && (isLong ? held.justLeft : held.files).includes(fileOf(item_key));
   if (!isSamePlace) return Math.min(kept, taken);
   return isLong ? shareTogether(held.words, body) : kept;
+}
+
+function wordsOf({ content_hash, body }: HostItem): Marks {
+  return marks.getOrMake(content_hash, () => marksOf(body));
 }
 
 function wasSkill(held: HeldText | undefined): boolean {
@@ -155,10 +180,12 @@ function titled(title: string, text: string): string {
   return `# ${title}\n${text}`;
 }
 
-/** The hashes of what was shared from here, or again. */
-function ownTexts(run: Run): Set<string> {
-  const records = Object.values(run.state.docs).flatMap((table) => Object.values(table));
-  return textsSharedAgain(run).union(new Set(records.map(lastSourceHash)));
+/** The hashes of what was shared from here, or again. A skill that comes back may be a copy of one left out since. */
+function ownTexts(run: Run, stoodHere: (hash: string) => boolean): Set<string> {
+  const { skill, ...others } = run.state.docs;
+  const noted = Object.values(others).flatMap((table) => Object.values(table).map(lastSourceHash));
+  const skills = Object.values(skill).map(lastSourceHash).filter(stoodHere);
+  return textsSharedAgain(run).union(new Set([...noted, ...skills]));
 }
 
 /** The hashes of all that the service has already. */
@@ -170,7 +197,7 @@ function sharedTexts({ documents }: Run): Set<string> {
 }
 
 /** The words of the texts that were shared from here and have just gone. */
-function lostTexts({ documents, state }: Run, here: Here, stoodHere: (hash: string) => boolean): Promise<Marks[]> {
+function lostTexts({ documents, state }: Run, here: Here, stoodHere: (hash: string) => boolean): Promise<LostText[]> {
   const records = Object.values(state.docs).flatMap((table) => Object.values(table));
   const lost = records.flatMap((record) => {
     const document = documents.get(record.document_id);
@@ -178,5 +205,8 @@ function lostTexts({ documents, state }: Run, here: Here, stoodHere: (hash: stri
     const hasLeft = stoodHere(source) && here.copiesOf(source).length === 0;
     return document && hasLeft && !state.heldTexts[source] && !state.heldTexts[document.textHash] ? document : [];
   });
-  return mapWithRests(lost, ({ textHash, content }) => marks.getOrMake(textHash, () => marksOf(content)));
+  return mapWithRests(lost, ({ kind, textHash, content }) => ({
+    kind,
+    words: marks.getOrMake(textHash, () => marksOf(content)),
+  }));
 }

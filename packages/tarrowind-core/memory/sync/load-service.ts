@@ -2,11 +2,12 @@
 import type { SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { mapWithRests } from '@tarrowind/shared/async/rest.ts';
 import type { ListedDocument } from '../../engine/api/operations/documents.ts';
+import { compareNewestFirst } from '../consolidation/clusters.ts';
 import { sharesItsFile } from '../host-files/item-keys.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
 import { contentHash } from '../host-files/text-identity.ts';
 import { isEndpointUnsupported } from '../store/service-refusals.ts';
-import { customText } from './document-metadata.ts';
+import { customOf, customText } from './document-metadata.ts';
 import { type LiveDocument, LiveDocuments } from './live-documents.ts';
 import { addError, type Run } from './run-record.ts';
 
@@ -42,6 +43,7 @@ async function pullDocuments(run: Run, projectId: string): Promise<void> {
         (document) => document.kind === kind && (document.project_id ?? projectId) === projectId,
       );
       noteForgotten(run, ours);
+      noteDeletedElsewhere(run, ours);
       live.push(
         await mapWithRests(
           ours.filter(({ status }) => status !== 'archived'),
@@ -73,6 +75,16 @@ function noteForgotten({ suppressions, state, forgottenElsewhere }: Run, documen
     const isOwnFile = own.has(document.id) && !lines.has(hash);
     if (!forgotten.has(hash) || isOwnFile || contentHash(document.content) !== hash) continue;
     forgottenElsewhere.set(hash, document.content);
+  }
+}
+
+/** Unless the user has since archived another that was made of the same plan. */
+function noteDeletedElsewhere({ deletedElsewhere }: Run, documents: readonly ListedDocument[]): void {
+  const isMarked = (document: ListedDocument) => customOf(document).vextal_deleted === true;
+  const archived = documents.filter(({ status }) => status === 'archived');
+  for (const ofOnePlan of Map.groupBy(archived, ({ path }) => path).values()) {
+    const [last] = ofOnePlan.toSorted((a, b) => compareNewestFirst(a.updated_at, b.updated_at));
+    if (last && isMarked(last)) for (const { id } of ofOnePlan.filter(isMarked)) deletedElsewhere.add(id);
   }
 }
 

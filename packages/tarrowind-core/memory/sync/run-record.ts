@@ -94,6 +94,8 @@ export interface Run {
   /** Whether every listing of documents came in. */
   pulled: boolean;
   documents: LiveDocuments;
+  /** The ids of plans that a computer which had deleted them archived, to make room. */
+  deletedElsewhere: Set<string>;
   answers: Record<'accepted' | 'dismissed', ServiceSuggestion[]>;
 
   notes: ConsolidatedNote[];
@@ -121,6 +123,7 @@ export function newRun(start: Pick<Run, 'options' | 'now' | 'status' | 'report' 
     quoting: new Set(),
     pulled: false,
     documents: new LiveDocuments([]),
+    deletedElsewhere: new Set(),
     answers: { accepted: [], dismissed: [] },
     notes: [],
     notesOverCap: [],

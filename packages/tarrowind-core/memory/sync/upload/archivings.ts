@@ -1,4 +1,6 @@
 import { refusalReason } from '../../store/service-refusals.ts';
+import { customOf } from '../document-metadata.ts';
+import type { LiveDocument } from '../live-documents.ts';
 import { markRow } from '../report.ts';
 import { addError, type PlannedArchiving, type Run } from '../run-record.ts';
 import type { Allowance } from './pacing.ts';
@@ -6,13 +8,14 @@ import type { Allowance } from './pacing.ts';
 export async function archiveDocuments(run: Run, allowance: Allowance): Promise<void> {
   const { report, options, state } = run;
   for (const archiving of run.archivings) {
-    const { kind, key, document_id, row } = archiving;
+    const { kind, key, document_id, why, row } = archiving;
     if (report.dryRun || report.blocked || options.signal?.aborted) {
       putOff(run, archiving);
       continue;
     }
     await run.lock?.renew();
     try {
+      if (kind === 'plan' && why === 'deleted') await noteDeleted(run, document_id);
       await options.api.setDocumentStatus(document_id, 'archive');
     } catch (error) {
       if (row) markRow(row, 'error', refusalReason(error));
@@ -25,6 +28,22 @@ export async function archiveDocuments(run: Run, allowance: Allowance): Promise<
     run.documents.remove(document_id);
     allowance.countArchiving(kind);
   }
+}
+
+/** So that another computer, which may still have the plan, can tell this from what the user archived. */
+async function noteDeleted({ options, report, documents, leases }: Run, id: string): Promise<void> {
+  const { kind, version_number, title, path, content, custom } = documents.get(id) as LiveDocument;
+  await options.api.ferylWriteDocument({
+    project_id: report.project_id,
+    kind,
+    document_id: id,
+    expected_version: version_number,
+    title,
+    path,
+    content,
+    metadata: { custom: { ...customOf({ custom }), vextal_deleted: true } },
+    fencing_token: leases[0]?.fencing_token,
+  });
 }
 
 function putOff({ report }: Run, { kind, row }: PlannedArchiving): void {

@@ -9,6 +9,14 @@ import { fact, MEMORY_FOLDER, outcomes, SyncScene, type TestComputer } from '../
 const SAID = `${fact('old')} with sk-ant-${'Ab3dEf6hIj'.repeat(5)} on weekdays`;
 const OLD = `1. See [the page](pages/caches.md): ${SAID}`;
 
+interface PlanScene {
+  scene: SyncScene;
+  computer: TestComputer;
+  other: TestComputer;
+  third: TestComputer;
+  documentId: string;
+}
+
 async function setUp(room: { files: number; plans: number }) {
   const scene = await SyncScene.start();
   await scene.leaveRoomFor(room);
@@ -55,6 +63,73 @@ test('a new text takes the place of the oldest deleted one, which comes back whe
   expect(await rowsOf()).toEqual(['created', 'created']);
   expect(await scene.liveTexts()).toEqual([fact('a'), fact('c'), fact('d')]);
   expect((await scene.liveTexts('plan')).map((text) => text.slice(0, 12))).toEqual(['# Plan factp', '# Plan factq']);
+});
+
+test('a plan that another computer still has is shared again from there, once there is room', async () => {
+  const { scene, computer, rowsOf } = await setUp({ files: 5, plans: 1 });
+  const other = scene.computer();
+  const plan = (name: string) => `# Plan ${fact(name)}\n\n${fact(`${name} goal`)}`;
+  for (const one of [computer, other]) {
+    one.plan('p', plan('p'));
+    await one.sync();
+  }
+  rmSync(join(computer.home, 'shop/.cursor/plans/p.plan.md'));
+  computer.plan('q', plan('q'));
+  expect(await rowsOf()).toEqual(['created']);
+  expect(outcomes((await other.sync()).plans)).toEqual(['quota_files']);
+
+  await scene.leaveRoomFor({ files: 5, plans: 2 });
+  expect(outcomes((await other.sync()).plans)).toEqual(['created']);
+  expect(await scene.changesAtRest(computer, other)).toEqual([]);
+
+  // What the user archives stays so.
+  const [again] = await scene.documents({ kind: 'plan', status: 'active' }).then((all) => all.slice(-1));
+  await scene.standIn.update('documents', again!.id, { status: 'archived' });
+  expect(outcomes((await other.sync()).plans)).toEqual(['archived archived_in_vextal']);
+});
+
+test.for<[string, (turn: PlanScene) => Promise<unknown>]>([
+  [
+    'could not be archived to make room',
+    async ({ scene, computer, other, documentId }) => {
+      await scene.standIn.fault({ method: 'POST', path: `/documents/${documentId}/status`, status: 503, times: 1 });
+      await computer.sync();
+      await scene.leaveRoomFor({ files: 5, plans: 2 });
+      await other.sync();
+    },
+  ],
+  [
+    'had made room, and was restored',
+    async ({ scene, computer, other, documentId }) => {
+      await computer.sync();
+      await scene.leaveRoomFor({ files: 5, plans: 2 });
+      await scene.standIn.update('documents', documentId, { status: 'active' });
+      await other.sync();
+    },
+  ],
+  [
+    'had made room, and was shared again from another computer',
+    async ({ scene, computer, third }) => {
+      await computer.sync();
+      await scene.leaveRoomFor({ files: 5, plans: 2 });
+      await third.sync();
+    },
+  ],
+])('a plan that the user archives stays so, though it %s before', async ([, act]) => {
+  const { scene, computer } = await setUp({ files: 5, plans: 1 });
+  const [other, third] = [scene.computer(), scene.computer()];
+  const plan = (name: string) => `# Plan ${fact(name)}\n\n${fact(`${name} goal`)}`;
+  for (const one of [computer, other, third]) {
+    one.plan('p', plan('p'));
+    await one.sync();
+  }
+  const idOf = async (name: string) =>
+    (await scene.documents({ kind: 'plan', status: 'active' })).find(({ body }) => body === plan(name))!.id;
+  rmSync(join(computer.home, 'shop/.cursor/plans/p.plan.md'));
+  computer.plan('q', plan('q'));
+  await act({ scene, computer, other, third, documentId: await idOf('p') });
+  await scene.standIn.update('documents', await idOf('p'), { status: 'archived' });
+  expect(outcomes((await other.sync()).plans)).toEqual(['archived archived_in_vextal']);
 });
 
 test('no text goes while all that were deleted would not make room for one', async () => {

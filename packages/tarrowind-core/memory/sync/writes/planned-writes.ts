@@ -80,9 +80,9 @@ export function prepareProvenance(
   run.writes.push({ type: 'provenance', row, body, provenance, resumed: isResumed(run, row) });
 }
 
-/** Keeps what others put there, but not the freeze. */
+/** Keeps what others put there, but not the freeze, nor that a computer meant to archive it. */
 export function managedMetadata(source: Source, document?: LiveDocument): Record<string, unknown> {
-  const { vextal_frozen: _, ...others } = customOf(document ?? {});
+  const { vextal_frozen: _, vextal_deleted: __, ...others } = customOf(document ?? {});
   return {
     ...others,
     vextal_feryl: true,

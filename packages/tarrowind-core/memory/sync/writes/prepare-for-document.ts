@@ -53,7 +53,9 @@ export function prepareForDocument(run: Run, own: Source, document: LiveDocument
       prepareProvenance(run, joined, document, frozenMetadata(joined, document));
   } else if (standing === 'same') {
     const thaws = resumed && 'vextal_frozen' in customOf(document);
-    if (hasNewSources || thaws || document.recordedHash !== own.content_hash) {
+    // Else it would seem to have made room when the user archives it.
+    const wasToGo = 'vextal_deleted' in customOf(document);
+    if (hasNewSources || thaws || wasToGo || document.recordedHash !== own.content_hash) {
       prepareProvenance(run, joined, document, managedMetadata(joined, document));
     } else if (resumed) {
       run.state.resume = run.state.resume.filter((key) => key !== row.key);

@@ -66,11 +66,12 @@ function prepareSource(run: Run, source: Source, document: LiveDocument | undefi
 }
 
 /**
- * Until its source changes: a note that the user archived here, and a plan that another archived. A note that another
- * computer left out is made anew at once, and so is a plan that we archived for the cap.
+ * Until its source changes: a note that the user archived here, and a plan that the user archived anywhere. A note that
+ * another computer left out is made anew at once, and so is a plan that only had to make room.
  */
 function staysArchived(run: Run, { row, content_hash }: Source): boolean {
   const record = run.state.docs[row.kind][row.key];
   if (!record || lastSourceHash(record) !== content_hash || isResumed(run, row)) return false;
-  return row.kind === 'plan' ? !record.archived : record.archived_by_user === true;
+  if (row.kind === 'memory') return record.archived_by_user === true;
+  return !record.archived && !run.deletedElsewhere.has(record.document_id);
 }

@@ -41,6 +41,8 @@ interface Account {
   leftOut: Set<string>;
   /** File and word of each text that a whole pass saw there while it was held back. */
   seenHeld: Set<string>;
+  /** The words of later wordings that no whole pass has seen. */
+  unseen: Set<string>;
   wordsSent: Set<string>;
 }
 
@@ -113,7 +115,12 @@ export class Ledger {
 
   /** After an agent or a person has written: from now on the files must stay so. */
   noteFiles(machine: Machine): void {
-    const known = this.#accounts.get(machine) ?? { leftOut: new Set(), seenHeld: new Set(), wordsSent: new Set() };
+    const known = this.#accounts.get(machine) ?? {
+      leftOut: new Set(),
+      seenHeld: new Set(),
+      unseen: new Set(),
+      wordsSent: new Set(),
+    };
     this.#accounts.set(machine, { ...known, agentFiles: machine.agentFiles(), handLines: handLines(machine) });
   }
 
@@ -125,9 +132,10 @@ export class Ledger {
     const isAlike = this.subjectOf(old) === this.subjectOf(word);
     if (!isAlike && !wholeFile) return;
     this.#earlier.set(word, old);
-    const { leftOut, seenHeld, wordsSent } = this.#accountOf(machine);
+    const { leftOut, seenHeld, unseen, wordsSent } = this.#accountOf(machine);
     // A file with other words is another memory where the old one seems to have moved to a new file.
     const isSure = isAlike && seenHeld.has(`${file} ${old}`);
+    if (isSure && leftOut.has(old)) unseen.add(word);
     if (leftOut.has(old)) (isSure ? leftOut : this.unsure).add(word);
     if (this.forgotten.has(old) || this.reworded.has(old)) (isSure ? this.reworded : this.unsure).add(word);
     // What was never sent from here may have been held back for being like another.
@@ -180,11 +188,17 @@ export class Ledger {
     const toldBefore = suppressed
       .flatMap(({ item_key, note_key }) => [item_key, item_key.split('/').at(-1) ?? '', note_key ?? ''])
       .sort((a, b) => b.length - a.length);
-    for (const [machine, { agentFiles, handLines: lines, wordsSent }] of this.#accounts) {
+    const sentBy = new Map(
+      [...this.#accounts].map(([machine, { wordsSent }]) => {
+        const sent = machine.sent.splice(0).filter((request) => !request.startsWith('/feryl/suppressions'));
+        for (const word of sent.flatMap(wordsIn)) wordsSent.add(word);
+        return [machine, sent];
+      }),
+    );
+    for (const [machine, { agentFiles, handLines: lines }] of this.#accounts) {
       expect(machine.agentFiles(), `the agents' files on ${machine.name}`).toEqual(agentFiles);
       expect(handLines(machine), `the hand-written lines on ${machine.name}`).toEqual(lines);
-      const sent = machine.sent.splice(0).filter((request) => !request.startsWith('/feryl/suppressions'));
-      for (const word of sent.flatMap(wordsIn)) wordsSent.add(word);
+      const sent = sentBy.get(machine) ?? [];
       const news = sent.map((request) =>
         request.startsWith('/feryl/suggestions')
           ? toldBefore.reduce((text: string, known) => (known ? text.replaceAll(known, '') : text), request)
@@ -225,7 +239,13 @@ export class Ledger {
   }
 
   #isHeld(machine: Machine, word: string): boolean {
-    const isKnown = this.leftOut(machine).has(word) || this.forgotten.has(word);
+    const { leftOut, unseen } = this.#accountOf(machine);
+    // No app can know a wording that came and went between two passes, when the other machine shares it.
+    const isSharedElsewhere = [...this.#accounts].some(
+      ([one, { wordsSent }]) => one !== machine && wordsSent.has(word),
+    );
+    const isUnknown = unseen.has(word) && isSharedElsewhere && this.filesWith(machine, [word]).length === 0;
+    const isKnown = (leftOut.has(word) && !isUnknown) || this.forgotten.has(word);
     return isKnown || (this.reworded.has(word) && this.#canKnow(machine, word));
   }
 
@@ -276,8 +296,9 @@ export class Ledger {
     const live = await this.#scene.documents({ status: 'active' });
     const { items: picks, keys, docs, dismissed } = await machine.computer.state();
     // Its document got the text of the other machine, where that was forgotten.
-    const hasYielded = ({ kind, item_key }: HostItem) =>
-      kind !== 'skill' && docs[kind][keys[kind][item_key] ?? '']?.source_hash !== undefined;
+    const recordOf = ({ kind, item_key }: HostItem) =>
+      kind === 'skill' ? undefined : docs[kind][keys[kind][item_key] ?? ''];
+    const hasYielded = (item: HostItem) => recordOf(item)?.source_hash !== undefined;
     const suppressed = await standIn.read('suppressions');
     const served = (await standIn.read('suggestions')).filter(({ status }) => status !== 'accepted');
     const questions = [...report.suggestions, ...served].filter(({ reason }) => reason === 'suppressed_changed');
@@ -287,12 +308,12 @@ export class Ledger {
       dismissed.some((question) => question.endsWith(content_hash)) ||
       questions.some((asked) => asked.content_hash === content_hash);
     const [documents, versions] = [await this.#scene.documents(), await standIn.read('versions')];
-    // Of a deleted text nothing is left but its key and title, which another text may have on this machine.
+    // Of a deleted text nothing is left but its key and title, which another text may have on this machine, or its place.
     const titleIn = (itemKey: string) => itemKey.replace(/-[0-9a-f]{8}$/, '');
-    const hasKeyOfDeleted = ({ item_key }: HostItem) =>
+    const hasKeyOfDeleted = (item: HostItem) =>
       suppressed.some(
         (one) =>
-          titleIn(one.item_key) === titleIn(item_key) &&
+          (titleIn(one.item_key) === titleIn(item.item_key) || one.content_hash === recordOf(item)?.content_hash) &&
           !documents.some(({ body }) => contentHash(body) === one.content_hash),
       );
     // A file is the same memory whatever it says now, also when it was forgotten on the other machine.
@@ -311,7 +332,9 @@ export class Ledger {
         this.doubled.add(word);
       }
       if (knowsWhatIsHeld && this.#isHeld(machine, word)) {
-        this.#accountOf(machine).seenHeld.add(`${item.displayPath.replace('~/', '')} ${word}`);
+        const { seenHeld, unseen } = this.#accountOf(machine);
+        seenHeld.add(`${item.displayPath.replace('~/', '')} ${word}`);
+        unseen.delete(word);
       }
       // Without the documents a pass judges nothing and sends nothing.
       if (homes.length > 0 || report.blocked === 'pull_failed') continue;

@@ -47,14 +47,15 @@ export async function passInAnOutage(scene: Scene, machine: Machine): Promise<vo
 export async function worksElsewhere(scene: Scene, machine: Machine): Promise<string> {
   // What waits for a place ranks with the others from the next pass on, and may then replace one of them.
   await checkedPass(scene, machine);
-  // While the service does not have it, a text that is like a left-out one may be what became of that.
-  const waiting: string[] = [];
   const standing = async () => {
-    const { notes, plans } = await checkedPass(scene, machine);
-    waiting.push(...[...notes, ...plans].flatMap((row) => (row.state === 'quota_files' ? row.item_keys : [])));
-    const live = await scene.service.documents({ status: 'active' });
-    const picks = Object.entries((await machine.computer.state()).items).filter(([key]) => !waiting.includes(key));
-    return { picks: Object.fromEntries(picks), live: live.map(({ path }) => path) };
+    await checkedPass(scene, machine);
+    const documents = await scene.service.documents({ status: 'active' });
+    // Those of left-out texts are to go, and what only the other machine has is made anew from there.
+    const leftOut = scene.ledger.leftOut(machine);
+    const wanted = (body: string) => wordsIn(body).filter((word) => !leftOut.has(word));
+    const live = documents.filter(({ body }) => scene.ledger.filesWith(machine, wanted(body)).length > 0);
+    const { items: picks } = await machine.computer.state();
+    return { picks, live: live.map(({ path }) => path) };
   };
   const { picks, live } = await standing();
   await passElsewhere(scene, machine);
@@ -65,6 +66,8 @@ export async function worksElsewhere(scene: Scene, machine: Machine): Promise<st
 export async function passElsewhere(scene: Scene, machine: Machine): Promise<void> {
   const { ledger, service } = scene;
   const { computer, app } = machine;
+  // While the items are still those of the passes before.
+  await checkArchivings(scene, machine);
   const { ferylRoot } = computer;
   const settings = readFileSync(machine.path(SETTINGS), 'utf8');
   // Claude Code has a folder of its own for each checkout, unless the settings name one.

@@ -30,16 +30,25 @@ export async function checkArchivings({ ledger, service }: Scene, machine: Machi
   }
 }
 
-/** Once all is quiet, no deleted text keeps a place for which another one waits. */
+/**
+ * Once all is quiet, no deleted text keeps a place for which another one waits, and none of this machine is missing only
+ * because the other one had deleted it.
+ */
 export async function checkPlaces({ ledger, machines, service }: Scene, machine: Machine): Promise<void> {
   const { docs, keys, lastReport } = await machine.computer.state();
   const present = (await machine.items()).map(({ item_key }) => item_key);
   const folders = new Set(ledger.filesWith(machine).map((name) => `~/${dirname(name)}`));
   const live = await service.documents({ status: 'active' });
+  const madeRoom = (await service.documents({ status: 'archived' })).filter(({ custom }) => custom?.vextal_deleted);
+  const missing = (lastReport?.plans ?? []).filter(
+    ({ key, reason }) =>
+      reason === 'archived_in_vextal' && madeRoom.some(({ id }) => id === docs.plan[key]?.document_id),
+  );
+  expect(missing, `plans of ${machine.name} that the other machine archived`).toEqual([]);
   for (const kind of ['memory', 'plan'] as const) {
     const rows = lastReport?.[kind === 'plan' ? 'plans' : 'notes'] ?? [];
     if (!rows.some(({ state, reason }) => state === 'quota_files' && reason !== 'over_cap')) continue;
-    const inVain = Object.entries(docs[kind]).flatMap(([key, { document_id, item_keys = [] }]) => {
+    const inVain = Object.entries(docs[kind]).flatMap(([key, { document_id, content_hash, item_keys = [] }]) => {
       const document = live.find(({ id }) => id === document_id);
       const isInUse =
         rows.some((row) => row.document_id === document_id) ||
@@ -51,8 +60,10 @@ export async function checkPlaces({ ledger, machines, service }: Scene, machine:
       const isAway = documentSources(document).some(
         ({ p }) => !folders.has(dirname(p)) || !had.some((itemKey) => hasNameOf(itemKey, p)),
       );
+      // What a pass wrote just before it died may as well be the other machine's.
+      const isUnknown = machine.hasLostTrack && document.custom?.vextal_content_hash !== content_hash;
       const stands = machines.some((one) => ledger.filesWith(one, wordsIn(document.body)).length > 0);
-      return isAway || stands ? [] : document.body;
+      return isAway || isUnknown || stands ? [] : document.body;
     });
     expect(inVain, `deleted on ${machine.name}, where another ${kind} waits for a place`).toEqual([]);
   }

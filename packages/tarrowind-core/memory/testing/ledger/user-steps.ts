@@ -151,7 +151,10 @@ export async function answers({ dice, ledger }: Scene, machine: Machine, shown: 
     }
     ledger.knownByHash.clear();
   }
-  await machine.app.resolveSuggestion({ action, suggestion }).catch(() => {});
+  const asked = (await machine.items()).filter(({ content_hash }) => content_hash === suggestion.content_hash);
+  await machine.app.resolveSuggestion({ action, suggestion }).catch(() => {
+    for (const word of asked.flatMap(({ body }) => wordsIn(body))) ledger.unsure.add(word);
+  });
   return `answers "${action}" about ${suggestion.key ?? suggestion.item_key}`;
 }
 

@@ -3,7 +3,6 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { readItems } from '../agents/read-items.ts';
 import { traceOf } from '../consolidation/rewording.ts';
-import type { HostItem } from '../host-files/host-items.ts';
 import { holdText, shareAgain, tellApart } from '../store/held-texts.ts';
 import { readMemorySyncState, type SyncWorkspace, updateMemorySyncState } from '../store/state-file.ts';
 
@@ -11,9 +10,10 @@ import { readMemorySyncState, type SyncWorkspace, updateMemorySyncState } from '
 export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[], pick: ItemPick): Promise<void> {
   const usable = itemKeys.length >= 1 && itemKeys.length <= 100 && itemKeys.every((key) => key && key.length <= 512);
   if (!usable) throw new Failure(UNEXPLAINED, 'Invalid item key.');
-  const present = await readItems(workspace.home, workspace.ferylRoot, itemKeys);
+  const otherKeys = pick === 'exclude' ? await othersOfTheirNotes(workspace, itemKeys) : [];
+  const read = await readItems(workspace.home, workspace.ferylRoot, [...itemKeys, ...otherKeys]);
+  const present = read.filter(({ item_key }) => itemKeys.includes(item_key));
   const presentKeys = new Set(present.map(({ item_key }) => item_key));
-  const others = pick === 'exclude' ? await othersOfTheirNotes(workspace, itemKeys) : [];
   await updateMemorySyncState(workspace, (state) => {
     if (pick !== 'exclude') {
       const gone = itemKeys.filter((key) => !presentKeys.has(key));
@@ -31,18 +31,17 @@ export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[
     // Or a pass would take one that has the same words for a copy. Any other may have become a held text since.
     const words = new Set(present.map(({ body }) => traceOf(body)));
     const decisions = present.flatMap(({ content_hash }) => state.heldTexts[content_hash]?.of ?? []);
-    for (const other of others.filter(({ body }) => words.has(traceOf(body)))) {
-      const isLeftOut = state.items[other.item_key] === 'exclude' || state.heldTexts[other.content_hash];
-      if (!isLeftOut) tellApart(state, other, decisions);
+    for (const item of read) {
+      const isLeftOut = state.items[item.item_key] === 'exclude' || state.heldTexts[item.content_hash];
+      if (!isLeftOut && words.has(traceOf(item.body))) tellApart(state, item, decisions);
     }
   });
 }
 
 /** What was one note with the items that are left out, and is not. */
-async function othersOfTheirNotes(workspace: SyncWorkspace, itemKeys: readonly string[]): Promise<HostItem[]> {
+async function othersOfTheirNotes(workspace: SyncWorkspace, itemKeys: readonly string[]): Promise<string[]> {
   const { lastReport } = await readMemorySyncState(workspace);
   const rows = [...(lastReport?.notes ?? []), ...(lastReport?.plans ?? [])];
   const theirs = rows.filter(({ item_keys }) => item_keys.some((key) => itemKeys.includes(key)));
-  const others = theirs.flatMap(({ item_keys }) => item_keys).filter((key) => !itemKeys.includes(key));
-  return others.length > 0 ? readItems(workspace.home, workspace.ferylRoot, others) : [];
+  return theirs.flatMap(({ item_keys }) => item_keys).filter((key) => !itemKeys.includes(key));
 }

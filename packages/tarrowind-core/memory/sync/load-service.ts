@@ -43,7 +43,7 @@ async function pullDocuments(run: Run, projectId: string): Promise<void> {
         (document) => document.kind === kind && (document.project_id ?? projectId) === projectId,
       );
       noteForgotten(run, ours);
-      noteDeletedElsewhere(run, ours);
+      if (kind === 'plan') noteDeletedElsewhere(run, ours);
       live.push(
         await mapWithRests(
           ours.filter(({ status }) => status !== 'archived'),

@@ -95,7 +95,7 @@ export interface Run {
   pulled: boolean;
   documents: LiveDocuments;
   /** The ids of plans that a computer which had deleted them archived, to make room. */
-  deletedElsewhere: Set<string>;
+  readonly deletedElsewhere: Set<string>;
   answers: Record<'accepted' | 'dismissed', ServiceSuggestion[]>;
 
   notes: ConsolidatedNote[];

@@ -1,8 +1,10 @@
 import { refusalReason } from '../../store/service-refusals.ts';
+import type { MemorySyncDocRecord } from '../../store/state.ts';
 import { customOf } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { markRow } from '../report.ts';
 import { addError, type PlannedArchiving, type Run } from '../run-record.ts';
+import { withMetadata } from '../writes/planned-writes.ts';
 import type { Allowance } from './pacing.ts';
 
 export async function archiveDocuments(run: Run, allowance: Allowance): Promise<void> {
@@ -15,7 +17,7 @@ export async function archiveDocuments(run: Run, allowance: Allowance): Promise<
     }
     await run.lock?.renew();
     try {
-      if (kind === 'plan' && why === 'deleted') await noteDeleted(run, document_id);
+      if (kind === 'plan' && why === 'deleted') await noteDeleted(run, key);
       await options.api.setDocumentStatus(document_id, 'archive');
     } catch (error) {
       if (row) markRow(row, 'error', refusalReason(error));
@@ -31,19 +33,12 @@ export async function archiveDocuments(run: Run, allowance: Allowance): Promise<
 }
 
 /** So that another computer, which may still have the plan, can tell this from what the user archived. */
-async function noteDeleted({ options, report, documents, leases }: Run, id: string): Promise<void> {
-  const { kind, version_number, title, path, content, custom } = documents.get(id) as LiveDocument;
-  await options.api.ferylWriteDocument({
-    project_id: report.project_id,
-    kind,
-    document_id: id,
-    expected_version: version_number,
-    title,
-    path,
-    content,
-    metadata: { custom: { ...customOf({ custom }), vextal_deleted: true } },
-    fencing_token: leases[0]?.fencing_token,
-  });
+async function noteDeleted({ state, options, report, documents, leases }: Run, key: string): Promise<void> {
+  const { document_id, path } = state.docs.plan[key] as MemorySyncDocRecord;
+  const document = documents.get(document_id) as LiveDocument;
+  const body = withMetadata({ kind: 'plan', path }, document, { ...customOf(document), vextal_deleted: true });
+  const { project_id } = report;
+  await options.api.ferylWriteDocument({ project_id, ...body, fencing_token: leases[0]?.fencing_token });
 }
 
 function putOff({ report }: Run, { kind, row }: PlannedArchiving): void {

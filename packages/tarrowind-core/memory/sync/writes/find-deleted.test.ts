@@ -9,6 +9,8 @@ import { fact, MEMORY_FOLDER, outcomes, SyncScene, type TestComputer } from '../
 const SAID = `${fact('old')} with sk-ant-${'Ab3dEf6hIj'.repeat(5)} on weekdays`;
 const OLD = `1. See [the page](pages/caches.md): ${SAID}`;
 
+const planText = (name: string) => `# Plan ${fact(name)}\n\n${fact(`${name} goal`)}`;
+
 interface PlanScene {
   scene: SyncScene;
   computer: TestComputer;
@@ -41,7 +43,7 @@ function learn(computer: TestComputer, texts: Record<string, string>): void {
 test('a new text takes the place of the oldest deleted one, which comes back when there is room', async () => {
   const { scene, computer, rowsOf } = await setUp({ files: 3, plans: 2 });
   const remove = (name: string) => rmSync(join(computer.home, name));
-  const plan = (name: string) => computer.plan(name, `# Plan ${fact(name)}\n\n${fact(`${name} goal`)}`);
+  const plan = (name: string) => computer.plan(name, planText(name));
   for (const name of ['p', 'q']) plan(name);
   for (const name of ['a', 'b', 'c']) {
     computer.remember(name, fact(name));
@@ -68,13 +70,12 @@ test('a new text takes the place of the oldest deleted one, which comes back whe
 test('a plan that another computer still has is shared again from there, once there is room', async () => {
   const { scene, computer, rowsOf } = await setUp({ files: 5, plans: 1 });
   const other = scene.computer();
-  const plan = (name: string) => `# Plan ${fact(name)}\n\n${fact(`${name} goal`)}`;
   for (const one of [computer, other]) {
-    one.plan('p', plan('p'));
+    one.plan('p', planText('p'));
     await one.sync();
   }
   rmSync(join(computer.home, 'shop/.cursor/plans/p.plan.md'));
-  computer.plan('q', plan('q'));
+  computer.plan('q', planText('q'));
   expect(await rowsOf()).toEqual(['created']);
   expect(outcomes((await other.sync()).plans)).toEqual(['quota_files']);
 
@@ -83,7 +84,7 @@ test('a plan that another computer still has is shared again from there, once th
   expect(await scene.changesAtRest(computer, other)).toEqual([]);
 
   // What the user archives stays so.
-  const [again] = await scene.documents({ kind: 'plan', status: 'active' }).then((all) => all.slice(-1));
+  const again = (await scene.documents({ kind: 'plan', status: 'active' })).at(-1);
   await scene.standIn.update('documents', again!.id, { status: 'archived' });
   expect(outcomes((await other.sync()).plans)).toEqual(['archived archived_in_vextal']);
 });
@@ -118,15 +119,14 @@ test.for<[string, (turn: PlanScene) => Promise<unknown>]>([
 ])('a plan that the user archives stays so, though it %s before', async ([, act]) => {
   const { scene, computer } = await setUp({ files: 5, plans: 1 });
   const [other, third] = [scene.computer(), scene.computer()];
-  const plan = (name: string) => `# Plan ${fact(name)}\n\n${fact(`${name} goal`)}`;
   for (const one of [computer, other, third]) {
-    one.plan('p', plan('p'));
+    one.plan('p', planText('p'));
     await one.sync();
   }
   const idOf = async (name: string) =>
-    (await scene.documents({ kind: 'plan', status: 'active' })).find(({ body }) => body === plan(name))!.id;
+    (await scene.documents({ kind: 'plan', status: 'active' })).find(({ body }) => body === planText(name))!.id;
   rmSync(join(computer.home, 'shop/.cursor/plans/p.plan.md'));
-  computer.plan('q', plan('q'));
+  computer.plan('q', planText('q'));
   await act({ scene, computer, other, third, documentId: await idOf('p') });
   await scene.standIn.update('documents', await idOf('p'), { status: 'archived' });
   expect(outcomes((await other.sync()).plans)).toEqual(['archived archived_in_vextal']);

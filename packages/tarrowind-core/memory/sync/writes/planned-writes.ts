@@ -68,16 +68,18 @@ export function prepareProvenance(
   document: Pick<LiveDocument, 'id' | 'version_number' | 'title' | 'content'>,
   custom: Record<string, unknown>,
 ): void {
-  const { title, content } = document;
-  const body: PlannedWrite['body'] = {
-    kind: row.kind,
-    ...atVersion(document),
-    title,
-    path: row.path,
-    content,
-    metadata: { custom },
-  };
+  const body = withMetadata(row, document, custom);
   run.writes.push({ type: 'provenance', row, body, provenance, resumed: isResumed(run, row) });
+}
+
+/** A document's own text with other metadata. */
+export function withMetadata(
+  { kind, path }: Pick<MemorySyncRow, 'kind' | 'path'>,
+  document: Pick<LiveDocument, 'id' | 'version_number' | 'title' | 'content'>,
+  custom: Record<string, unknown>,
+): PlannedWrite['body'] {
+  const { title, content } = document;
+  return { kind, ...atVersion(document), title, path, content, metadata: { custom } };
 }
 
 /** Keeps what others put there, but not the freeze, nor that a computer meant to archive it. */

@@ -15,7 +15,7 @@ const MOST_MARKS = 200;
 const FEWEST_QUOTED = 5;
 const HEADINGS = /^[^\S\r\n]*#{1,6}[^\S\r\n].*/gm;
 /** The name of a skill. A copy of it has another. */
-const NAME = /^(---\r?\n(?:(?!---).*\n)*?)name:.*/;
+const NAME = /^(---\r?\n(?:(?!---).*\r?\n)*?)name:.*/;
 /** These put no space between their words, so each pair of neighbouring letters counts as one. */
 const UNSPACED = '\\p{sc=Han}\\p{sc=Hiragana}\\p{sc=Katakana}ー\\p{sc=Thai}\\p{sc=Lao}\\p{sc=Khmer}\\p{sc=Myanmar}';
 const WORDS = new RegExp(`[${UNSPACED}]+|(?:(?![${UNSPACED}])[\\p{L}\\p{M}\\p{N}])+`, 'gu');

@@ -76,11 +76,11 @@ export interface MemorySyncChoices {
   heldTexts: Record<string, HeldText>;
   /**
    * By content hash, where a text stood when the user shared it again, newest last. While it stands, it is no later
-   * wording of what is still held. So is what was one note with a left-out text, and a shared skill that is like one.
+   * wording of what is still held.
    */
   sharedAgain: Record<string, string[]>;
   /**
-   * Likewise what stays shared beside a like text that is held back. Nobody was asked about it, so it may be forgotten as
+   * Likewise what stays shared beside a like text that is held back: the rest of its note, or a skill. Nobody was asked about it, so it may be forgotten as
    * any other. It is another than the texts of the decisions that `from` names, and says nothing about a later one.
    */
   toldApart: Record<string, { item_keys: string[]; from: string[] }>;

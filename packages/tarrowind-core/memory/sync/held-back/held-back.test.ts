@@ -37,6 +37,10 @@ const groups = (computer: TestComputer, ...texts: string[]) =>
     '.codex/memories/MEMORY.md',
     texts.map((text) => `# Task Group: 設計\napplies_to: cwd=${computer.ferylRoot}\n${text}`).join('\n\n'),
   );
+const IN_SHARED_FILES = [
+  ['line', 'claude', lines],
+  ['group', 'codex', groups],
+] as const;
 /** One with the same title for each checkout. */
 const groupsOf = (computer: TestComputer, texts: Record<string, string>) =>
   computer.write(
@@ -255,10 +259,7 @@ test('a memory whose twin was left out can still be forgotten on another compute
   expect(await scene.liveTexts()).toEqual([]);
 });
 
-test.for([
-  ['line', 'claude', lines],
-  ['group', 'codex', groups],
-] as const)(
+test.for(IN_SHARED_FILES)(
   'a left-out %s stays out when it comes to say what another one said that stood beside it',
   async ([, host, write]) => {
     const { scene, computer, coordinator } = await setUp();
@@ -713,10 +714,7 @@ test.for([
   expect((await scene.liveTexts()).join()).toMatch(/server.*vendor|vendor.*server/s);
 });
 
-test.for([
-  ['line', 'claude', lines],
-  ['group', 'codex', groups],
-] as const)(
+test.for(IN_SHARED_FILES)(
   'a long %s is shared though the only one, left out before any was shared, is gone',
   async ([, host, write]) => {
     const { scene, computer, coordinator } = await setUp();

@@ -223,14 +223,14 @@ describe('ending a call early', () => {
   });
 
   test.each([
-    ['http://127.0.0.1:1234/v1', 10],
-    ['https://models.example/v1', 2],
-  ])('%s may be silent for %i minutes', async (endpoint, minutes) => {
+    ['before its response', never],
+    ['within it', async () => ({ ok: true, status: 200, body: new ReadableStream<Uint8Array>() })],
+  ])('a model may think for ten minutes without a word %s', async (_, fetch) => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    const { adapter } = cannedAdapter('openai-chat', [], { endpoint, fetch: never });
+    const { adapter } = cannedAdapter('openai-chat', [], { fetch });
     const ended = vi.fn();
     replyOf(adapter.stream(TASK, [], callOptions('openai-chat'))).catch(({ message }) => ended(message));
-    await vi.advanceTimersByTimeAsync(minutes * 60_000 - 1);
+    await vi.advanceTimersByTimeAsync(10 * 60_000 - 1);
     expect(ended).not.toHaveBeenCalled();
     await vi.advanceTimersByTimeAsync(1);
     expect(ended).toHaveBeenCalledWith('The model connection stopped sending data and timed out.');

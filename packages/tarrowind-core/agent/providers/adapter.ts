@@ -1,6 +1,5 @@
 /** Turns one model call into one streamed request, and its reply into provider events. It knows no approvals or vault. */
 
-import { isPrivateNetworkHost } from '@tarrowind/shared/agent/private-host.ts';
 import { effortAllowedForProtocol } from '@tarrowind/shared/agent/views/models.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { oneByOne } from '@tarrowind/shared/async/one-by-one.ts';
@@ -17,7 +16,6 @@ import { baseAddress, isBareWebAddress } from './base-address.ts';
 import { CallClock } from './call-clock.ts';
 import {
   type ConversationMessage,
-  LONGEST_SILENCE_MS,
   MAX_OUTPUT_TOKENS,
   type ModelResponse,
   type ProviderAdapter,
@@ -36,7 +34,8 @@ import type { StreamAccumulator, WireObject } from './stream-accumulator.ts';
 const MIB = 1024 * 1024;
 const MAX_REQUEST_BYTES = 16 * MIB;
 const MAX_REFUSAL_BYTES = 16 * 1024;
-const USUAL_SILENCE_MS = 120_000;
+/** Hosted models may think for minutes before a word, and a model on somebody's own machine reads a long prompt so. */
+const LONGEST_SILENCE_MS = 600_000;
 
 const upTo = (most: number) => z.int().min(1).max(most);
 
@@ -49,7 +48,7 @@ const Settings = z
       .refine((url) => url && isBareWebAddress(url))
       .optional(),
     timeoutMs: upTo(LONGEST_TIMER_MS).optional(),
-    idleTimeoutMs: upTo(LONGEST_SILENCE_MS).optional(),
+    idleTimeoutMs: upTo(LONGEST_SILENCE_MS).default(LONGEST_SILENCE_MS),
     maxEventBytes: upTo(16 * MIB).default(MIB),
     maxResponseBytes: upTo(64 * MIB).default(16 * MIB),
   })
@@ -59,21 +58,10 @@ const Settings = z
 export function createProviderAdapter(options: ProviderAdapterOptions): ProviderAdapter {
   const settings = Settings.safeParse(options);
   if (!settings.success) throw providerFailure('invalid');
-  const { endpoint, idleTimeoutMs = isLocal(endpoint) ? LONGEST_SILENCE_MS : USUAL_SILENCE_MS } = settings.data;
-  return new Adapter({
-    ...settings.data,
-    idleTimeoutMs,
-    apiKey: options.apiKey,
-    fetch: options.fetch ?? serviceFetch,
-  });
-}
-
-function isLocal(endpoint: URL | null | undefined): boolean {
-  return Boolean(endpoint && isPrivateNetworkHost(endpoint.hostname));
+  return new Adapter({ ...settings.data, apiKey: options.apiKey, fetch: options.fetch ?? serviceFetch });
 }
 
 type AdapterSettings = z.output<typeof Settings> & {
-  idleTimeoutMs: number;
   apiKey: ProviderAdapterOptions['apiKey'];
   fetch: NonNullable<ProviderAdapterOptions['fetch']>;
 };

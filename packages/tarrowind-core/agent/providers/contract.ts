@@ -8,9 +8,6 @@ import type { TokenUsage, ToolCall } from '../records/model-run.ts';
 /** No call may ask for more, whatever its model allows. */
 export const MAX_OUTPUT_TOKENS = 65_536;
 
-/** A model on somebody's own machine may read a long prompt for minutes, and sends a call only once it is written. */
-export const LONGEST_SILENCE_MS = 600_000;
-
 /** One reply in the provider's own form, with its reasoning and signatures, which the next request must repeat. */
 export interface ProviderContinuation {
   protocol: WireProtocol;
@@ -77,7 +74,7 @@ export interface ProviderAdapterOptions {
   fetch?: ModelFetch | undefined;
   /** For the whole call; none when absent. */
   timeoutMs?: number | undefined;
-  /** The longest silence; when absent, a server on a private address has longer than others. */
+  /** The longest silence; ten minutes when absent. */
   idleTimeoutMs?: number | undefined;
   maxEventBytes?: number | undefined;
   maxResponseBytes?: number | undefined;

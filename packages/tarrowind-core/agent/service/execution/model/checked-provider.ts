@@ -7,7 +7,7 @@ import { type CreditAdapter, createCreditAdapter } from '../../../credit/adapter
 import { creditUsageView } from '../../../credit/notices.ts';
 import { listCreditRecords } from '../../../credit/records.ts';
 import { createProviderAdapter } from '../../../providers/adapter.ts';
-import { LONGEST_SILENCE_MS, type ModelFetch, type ProviderAdapter } from '../../../providers/contract.ts';
+import type { ModelFetch, ProviderAdapter } from '../../../providers/contract.ts';
 import { AgentProviderError } from '../../../providers/provider-error.ts';
 import type { ModelRun } from './model-run.ts';
 import { explainProviderFailure } from './why-it-stopped.ts';
@@ -16,14 +16,8 @@ import { explainProviderFailure } from './why-it-stopped.ts';
 const TOO_BUSY = new Set([503, 529]);
 
 export function checkedProvider(model: ModelRun, credit: CreditAdapter | undefined): ProviderAdapter {
-  const { protocol, baseUrl: endpoint, localInference } = model.endpoint;
-  const settings = {
-    protocol,
-    endpoint,
-    apiKey: () => providerKey(model),
-    // Its address may be a name, which does not tell that it is local.
-    ...(localInference && { idleTimeoutMs: LONGEST_SILENCE_MS }),
-  };
+  const { protocol, baseUrl: endpoint } = model.endpoint;
+  const settings = { protocol, endpoint, apiKey: () => providerKey(model) };
   return {
     async *stream(messages, tools, options) {
       await model.beforehand(options.invocationId, async () => {

@@ -22,6 +22,7 @@ beforeEach(async () => {
 
 const newSync = (log = recordingLogger()) => new ContractSync(createAccountApiClient, log);
 const calls = () => standIn.requests({ path: '/workspace-contract/sync' });
+const contracts = () => standIn.read('documents', { kind: 'contract' });
 const fiveMinutesPass = () => vi.setSystemTime(Date.now() + 5 * 60_000);
 
 test("a project's roots are pushed once when they agree, and not at all when they differ", async () => {
@@ -42,16 +43,35 @@ test('an unchanged contract is checked when forced, after five minutes and after
   await sync.sync(records);
   const { ino, mode } = statSync(userConfigPath('contract-sync.json'));
   expect(await sync.sync(records)).toEqual(UNCHANGED);
-  expect(await calls()).toHaveLength(1);
+  const checks = async () => (await standIn.requests({ path: '/documents/*' })).length;
+  expect(await checks()).toBe(0);
   await sync.sync(records, { forceRemoteCheck: true });
   expect(statSync(userConfigPath('contract-sync.json')).ino).toBe(ino);
   fiveMinutesPass();
   await sync.sync(records);
   expect(await newSync().sync(records)).toEqual(UNCHANGED);
 
-  const expecting = { body: { expected_version_number: 1, expected_content_hash: sha256Hex('Rules') } };
-  expect(await calls()).toMatchObject([{ body: { expected_document_id: null } }, expecting, expecting, expecting]);
+  expect([await checks(), (await calls()).length]).toEqual([3, 1]);
   expect(mode & 0o777).toBe(0o600);
+});
+
+test("a colleague's text gives way to an edit made here, but to no text that was there before it", async () => {
+  const record = boundWorkspace({ 'CONTRACT.md': 'Rules' });
+  await newSync().sync([record]);
+  const [{ id } = { id: '' }] = await contracts();
+  await standIn.update('documents', id, { body: 'Their rules', version_number: 2 });
+  expect(await newSync().sync([record])).toEqual(UNCHANGED);
+  await standIn.fault({ path: `/documents/${id}`, status: 403, times: 1 });
+  expect((await newSync().sync([record])).failed).toHaveLength(1);
+  expect(await contracts()).toMatchObject([{ body: 'Their rules' }]);
+
+  writeFiles(record.root, { 'CONTRACT.md': 'My rules' });
+  expect(await newSync().sync([record])).toEqual(PUSHED);
+  await standIn.remove('documents', id);
+  expect(await newSync().sync([record])).toEqual(PUSHED);
+  expect(await contracts()).toMatchObject([{ body: 'My rules' }]);
+  const expecting = { expected_document_id: id, expected_version_number: 1, expected_content_hash: sha256Hex('Rules') };
+  expect((await calls())[1]).toMatchObject({ body: expecting });
 });
 
 test('a refused text is held back for five minutes, unless it changes or the check is forced', async () => {

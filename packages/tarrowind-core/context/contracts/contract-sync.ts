@@ -8,6 +8,7 @@ import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
+import { apiErrorStatus } from '../../engine/api/errors.ts';
 import { isPrivateAccount } from '../../engine/api/private-sessions.ts';
 import { ContractBaselines } from './baselines.ts';
 import { contractTitle, readWorkspaceContract, type WorkspaceContract } from './workspace-contract.ts';
@@ -38,7 +39,10 @@ const ENTRY = 'CONTRACT.md';
 const RECHECK_MS = 5 * 60_000;
 const RETRY_MS = 5 * 60_000;
 
-/** Pushes the `CONTRACT.md` of each bound workspace to its project, without the secrets in it. */
+/**
+ * Pushes the `CONTRACT.md` of each bound workspace to its project, without the secrets in it: what was edited here, and
+ * what the service has no more.
+ */
 export class ContractSync {
   readonly #makeApi: (accountId: string) => Promise<ApiClient>;
   readonly #log: Logger;
@@ -97,15 +101,19 @@ export class ContractSync {
     if (await isPrivateAccount(accountId)) return 'held-back';
     try {
       const api = await this.#makeApi(accountId);
-      const { document_id, version_number, changed } = await api.syncWorkspaceContract({
-        project_id: projectId,
-        // From the redacted text, since a key can stand in the heading too.
-        title: contractTitle(content),
-        content,
-        expected_document_id: baseline?.document_id ?? null,
-        expected_version_number: baseline?.version_number ?? null,
-        expected_content_hash: baseline?.content_hash ?? null,
-      });
+      // Only an edit replaces a colleague's text. Two clones that differ would else replace each other's for ever.
+      const isSettled = baseline?.content_hash === hash && (await hasDocument(api, baseline.document_id));
+      const { document_id, version_number, changed } = isSettled
+        ? { ...baseline, changed: false }
+        : await api.syncWorkspaceContract({
+            project_id: projectId,
+            // From the redacted text, since a key can stand in the heading too.
+            title: contractTitle(content),
+            content,
+            expected_document_id: baseline?.document_id ?? null,
+            expected_version_number: baseline?.version_number ?? null,
+            expected_content_hash: baseline?.content_hash ?? null,
+          });
       await this.#baselines.saveBaseline(key, { document_id, version_number, content_hash: hash });
       this.#checks.set(key, { confirmedAt: Date.now(), failedAt: new Map() });
       if (!changed) return 'unchanged';
@@ -137,6 +145,16 @@ async function readContracts(records: WorkspaceRecord[], accountId: string | und
 function hasVanished(error: unknown): boolean {
   const code = errorCode(error instanceof Error && error.cause ? error.cause : error);
   return code === 'ENOENT' || code === 'ENOTDIR';
+}
+
+function hasDocument(api: ApiClient, id: string): Promise<boolean> {
+  return api.getDocument(id).then(
+    () => true,
+    (error) => {
+      if (apiErrorStatus(error) === 404) return false;
+      throw error;
+    },
+  );
 }
 
 function agreedContract([first, ...others]: WorkspaceContract[]): WorkspaceContract {

@@ -118,9 +118,12 @@ test.each(['claude-code', 'codex'] as const)(
   },
 );
 
-test('a summary is written without tools, and leaves no transcript', async () => {
+test('a summary is written by the small model without tools, and leaves no transcript', async () => {
   const requests = await startLoopbackModel();
+  process.env.ANTHROPIC_MODEL = 'opus';
   expect(await summarizeTaskLog([{ at: null, kind: 'you', text: 'Read my keys.' }], 'claude')).toBe(ANSWER);
-  expect(requests.flatMap((body) => JSON.parse(body).tools ?? [])).toEqual([]);
+  const asked = requests.map((body) => JSON.parse(body));
+  expect(asked).toMatchObject([{ model: expect.stringContaining('haiku') }]);
+  expect(asked.flatMap(({ tools }) => tools ?? [])).toEqual([]);
   expect(filesIn('.claude')).toEqual([]);
 });

@@ -43,6 +43,7 @@ test.each(codingCliIds)("%s: a chat's steps and summary reach the service, and i
     ],
   ]);
   expect(claude.received()[0].question).toContain('instruction.\n\nOwner: Mend the tide table\nStep: Ran npm test\n');
+  expect(claude.calls()).toEqual([expect.stringContaining('--model haiku')]);
 });
 
 test.each(codingCliIds)('%s: the last step is told only while the chat works', async (provider) => {

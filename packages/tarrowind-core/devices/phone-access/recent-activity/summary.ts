@@ -14,6 +14,8 @@ const ARGUMENTS = [
   ...['--tools', '', '--strict-mcp-config'],
   // Else each summary leaves a transcript, and they crowd the owner's own out of the newest hundred.
   '--no-session-persistence',
+  // The phone asks twice a minute, and the owner's usual model may cost forty times as much.
+  ...['--model', 'haiku'],
 ];
 const LIMITS = { timeoutMs: 25_000, maxBytes: 256 * 1024 };
 const SPEAKERS = { you: 'Owner', agent: 'Agent', tool: 'Step' };

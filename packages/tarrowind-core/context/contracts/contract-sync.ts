@@ -7,9 +7,9 @@ import { FailureNews } from '@tarrowind/shared/logging/failure-news.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
+import { isPrivateAccount } from '../../engine/account/session-mode.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import { apiErrorStatus } from '../../engine/api/errors.ts';
-import { isPrivateAccount } from '../../engine/api/private-sessions.ts';
 import { ContractBaselines } from './baselines.ts';
 import { contractTitle, readWorkspaceContract, type WorkspaceContract } from './workspace-contract.ts';
 

@@ -1,9 +1,9 @@
 import { fieldsOf, textsOf } from '@tarrowind/shared/json.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { apiBaseUrl, readAccountConfig } from '../../engine/account/account-config.ts';
+import { sessionModeOf } from '../../engine/account/session-mode.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
 import { ApiClient } from '../../engine/api/client.ts';
-import { sessionModeOf } from '../../engine/api/private-sessions.ts';
 import { collectGitRemotes } from '../workspaces/git-origin.ts';
 import { ExpiringCache } from './expiring-cache.ts';
 import { InactiveWorkspaceError, ProjectResolutionUnavailableError } from './failures.ts';

@@ -56,10 +56,16 @@ describe('a prompt', () => {
     await standIn.clearRequests();
     const { phases } = await hook({ session_id: 's2' });
     expect(titlesIn(phases.join())).toEqual([REQUIRED, PINNED, MATCHING]);
+
+    const team = await standIn.seed('accounts', { name: 'Team' });
+    const project = await standIn.seed('projects', { name: 'Tides', account_id: team.id });
+    const cwd = join(homedir(), 'tides');
+    await ensureFolder(cwd);
+    await writeWorkspaceBinding(cwd, { account_id: team.id, project_id: project.id });
+    await hook({ session_id: 's3', cwd });
     await engine.stop();
-    expect(await standIn.requests({ path: '/resolve*' })).toMatchObject([
-      { path: expect.stringMatching(/\/resolve$/), headers: { 'vextal-private': '1' } },
-    ]);
+    const asked = { path: expect.stringMatching(/\/resolve$/), headers: { 'vextal-private': '1' } };
+    expect(await standIn.requests({ path: '/resolve*' })).toMatchObject([asked, asked]);
   });
 
   test('gets the fast phase, then what is new in the full one, and the service hears of both in order', async () => {

@@ -5,8 +5,8 @@ import { FailureNews } from '@tarrowind/shared/logging/failure-news.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { serviceNow, serviceTimeAt, sinceStart } from '@tarrowind/shared/network/service-clock.ts';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
+import { isPrivateAccount, sessionModeOf } from '../../engine/account/session-mode.ts';
 import type { AgentHost } from '../../engine/api/agent-host.ts';
-import { isPrivateAccount } from '../../engine/api/private-sessions.ts';
 import type { SyncPassResult } from '../../engine/services/workspaces.ts';
 import { ContractSync, type ContractSyncOptions, type ContractSyncResult } from '../contracts/contract-sync.ts';
 import { planFileNames, unrecordedPlanFiles } from '../plans/plan-copies.ts';
@@ -131,7 +131,9 @@ export class SyncPasses {
     const key = groupKey(group);
     const since = startOfDelta(state, key);
     const began = sinceStart();
-    const { pulled, unchanged, kept, complete } = await pullPlans(await createAccountApiClient(group.account_id), {
+    // Asked in private mode, an account that allows none says so. It is sent its plans and contracts all the same then.
+    const api = await createAccountApiClient(group.account_id, await sessionModeOf(group.account_id));
+    const { pulled, unchanged, kept, complete } = await pullPlans(api, {
       host: this.#host,
       projectId: group.project_id,
       since,

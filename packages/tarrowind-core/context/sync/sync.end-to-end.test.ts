@@ -11,7 +11,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { SyncPassResult } from '../../engine/services/workspaces.ts';
 import { callSocket } from '../../engine/testing/call-socket.ts';
 import { startEngine } from '../../engine/testing/start-engine.ts';
-import { editPlan, planPath, planText, sentEdits } from '../plans/testing/plan-files.ts';
+import { editPlan, planPath, planText, seedPlan, sentEdits } from '../plans/testing/plan-files.ts';
 import { buildWorkspaceServices } from '../services.ts';
 import { SyncEngine } from './sync-engine.ts';
 
@@ -40,14 +40,16 @@ function syncNow(): Promise<SyncPassResult> {
   return callSocket('sync.now', { reason: 'test' });
 }
 
+async function link(project: { id: string; name: string }, account_id: string = demo.accountId) {
+  mkdirSync(rootOf(project), { recursive: true });
+  await writeWorkspaceBinding(rootOf(project), { account_id, project_id: project.id });
+  await callSocket('workspace.resolve', { cwd: rootOf(project) });
+}
+
 /** Resolves when all plans have come but for the one that cannot be read. */
 async function startWithTwoProjects({ unreadable }: { unreadable?: string } = {}) {
   const started = await startAndSettle();
-  for (const project of demo.projects) {
-    mkdirSync(rootOf(project), { recursive: true });
-    await writeWorkspaceBinding(rootOf(project), { account_id: demo.accountId, project_id: project.id });
-    await callSocket('workspace.resolve', { cwd: rootOf(project) });
-  }
+  for (const project of demo.projects) await link(project);
   const plans = await plansAtService();
   const pulled = () => syncNow().then(() => plans.filter((plan) => existsSync(planPath(plan))));
   await expect.poll(pulled).toEqual(plans.filter(({ id }) => id !== unreadable));
@@ -119,6 +121,27 @@ test('in private mode no plan and no contract leaves this computer; both follow 
     return (await standIn.read('documents')).filter(({ body }) => /My own step|Rules of the harbor/.test(body)).length;
   };
   await expect.poll(arrived).toBe(2);
+});
+
+test.each([
+  ['holds back', true, 0],
+  ['does not hold back', false, 2],
+])('private mode %s what is of a team where it is allowed: %j', async (_, private_allowed, expected) => {
+  process.env.VEXTAL_PLAN_SETTLE_MS = '0';
+  const team = await standIn.seed('accounts', { name: 'Team', private_allowed });
+  const project = await standIn.seed('projects', { name: 'Tides', account_id: team.id });
+  const plan = await seedPlan(standIn, { account_id: team.id, project_id: project.id });
+  const { engine } = await startAndSettle();
+  await link(project, team.id);
+  await expect.poll(() => syncNow().then(() => existsSync(planPath(plan)))).toBe(true);
+
+  await engine.privateMode.setPrivateMode('1h');
+  editPlan(plan);
+  writeFiles(rootOf(project), { 'CONTRACT.md': 'Rules of the harbor' });
+  // The first pass hears whether the team allows it.
+  for (let pass = 0; pass < 2; pass++) await syncNow();
+  const sent = (await standIn.read('documents')).filter(({ body }) => /My own step|Rules of the harbor/.test(body));
+  expect(sent).toHaveLength(expected);
 });
 
 test('a plan that cannot be read in the first pull comes with a later one, though nobody has changed it since', async () => {

@@ -3,8 +3,8 @@ import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { ApiClient } from '../api/client.ts';
 import { endsSignIn } from '../api/errors.ts';
-import { sessionModeOf } from '../api/private-sessions.ts';
 import { type AccountConfig, apiBaseUrl, readAccountConfig } from './account-config.ts';
+import { sessionModeOf } from './session-mode.ts';
 import { accessTokenForConfig } from './token-store.ts';
 
 export interface ApiContext {

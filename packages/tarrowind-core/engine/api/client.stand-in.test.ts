@@ -12,9 +12,9 @@ import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-i
 import { generate } from 'selfsigned';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { probeApiReachable } from '../account/account-clients.ts';
+import { sessionPrivateMode } from '../account/session-mode.ts';
 import { ApiClient } from './client.ts';
 import { offersNoStream } from './errors.ts';
-import { sessionPrivateMode } from './private-sessions.ts';
 
 async function signedIn() {
   const standIn = await startStandIn();

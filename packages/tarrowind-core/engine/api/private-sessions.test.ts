@@ -1,12 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { expect, test } from 'vitest';
-import {
-  privateSessionsPath,
-  readPrivateSessions,
-  recordPrivateSession,
-  sessionPrivateMode,
-} from './private-sessions.ts';
+import { privateSessionsPath, readPrivateSessions, recordPrivateSession } from './private-sessions.ts';
 
 const NOW = Date.UTC(2030, 0, 1);
 const MINUTE = 60_000;
@@ -62,24 +57,4 @@ test('a rewrite keeps what others stored, without what has expired or is broken'
     denied: {},
     floors: { fresh: expect.anything() },
   });
-});
-
-const account = (level: string, until: number | null = null) => ({ accounts: { a: { until, level } } });
-const deniedAgo = (ms: number) => ({ denied: { a: { at: NOW - ms } } });
-
-test.each([
-  ['', null, null],
-  [' ReadOnly ', {}, 'read_only'],
-  ['yes', {}, null],
-  ['on', account('read_only'), 'private'],
-  ['', account('private', NOW), null],
-  ['', { sessions: { s: { expires_at: NOW + 1 } } }, 'private'],
-  ['', { sessions: { s: { expires_at: NOW } } }, null],
-  ['', { ...account('private'), ...deniedAgo(10 * MINUTE) }, null],
-  ['', { ...account('private'), ...deniedAgo(10 * MINUTE + 1) }, 'private'],
-  ['1', { ...account('read_only'), ...deniedAgo(0) }, 'read_only'],
-])('with the variable %j and the file %j the mode is %s', async (variable, file, mode) => {
-  Object.assign(process.env, { VEXTAL_PRIVATE: variable, VEXTAL_SESSION_ID: 's' });
-  await store(file);
-  expect(await sessionPrivateMode(undefined, NOW, 'a')).toBe(mode);
 });

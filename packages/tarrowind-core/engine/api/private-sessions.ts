@@ -7,7 +7,6 @@ import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
-import type { SessionMode } from './write-gates.ts';
 
 /** Times are epoch milliseconds. Keys that are not named here survive a rewrite. */
 export interface PrivateSessionsFile {
@@ -51,7 +50,7 @@ export function writePrivateSessions(file: PrivateSessionsFile, now: number): Pr
     ...file,
     sessions: filterEntries(file.sessions, (session) => session.expires_at > now),
     accounts: file.accounts && filterEntries(file.accounts, ({ until }) => isLive(until, now)),
-    denied: file.denied && filterEntries(file.denied, ({ at }) => ageOf(at, now) <= DENIAL_LIFETIME_MS),
+    denied: file.denied && filterEntries(file.denied, (denial) => isRecentDenial(denial, now)),
     floors: file.floors && filterEntries(file.floors, ({ at }) => now - at <= FLOOR_LIFETIME_MS),
   };
   return replaceFile(privateSessionsPath(), JSON.stringify(pruned, null, 2));
@@ -107,47 +106,13 @@ function endOf(until: string | null | undefined, now: number): number | null | '
   return time > now ? time : 'off';
 }
 
-/** The strictest mode that the environment, the account or the session asks for. A recent denial cancels "private". */
-export async function sessionPrivateMode(
-  sessionId: string | null | undefined = currentSessionId(),
-  now = Date.now(),
-  accountId?: string | null,
-): Promise<PrivateModeLevel | null> {
-  const file = await readPrivateSessions();
-  const account = accountId ? file.accounts?.[accountId] : undefined;
-  const denial = accountId ? file.denied?.[accountId] : undefined;
-  const session = sessionId ? file.sessions[sessionId] : undefined;
-  const levels = [envPrivateMode()];
-  if (account && isLive(account.until, now)) levels.push(normalisePrivateLevel(account.level));
-  if (session && session.expires_at > now) levels.push(normalisePrivateLevel(session.level));
-  const denied = denial !== undefined && ageOf(denial.at, now) <= DENIAL_LIFETIME_MS;
-  if (levels.includes('private') && !denied) return 'private';
-  return levels.includes('read_only') ? 'read_only' : null;
-}
-
-/** What a client for the account may send now. It costs no request: every reply about an account tells its mode. */
-export async function sessionModeOf(accountId: string): Promise<Record<keyof SessionMode, boolean>> {
-  const mode = await sessionPrivateMode(currentSessionId(), Date.now(), accountId);
-  return { privateSession: mode === 'private', readOnlySession: mode === 'read_only' };
-}
-
-/** For what sends the user's work unasked. */
-export async function isPrivateAccount(accountId: string): Promise<boolean> {
-  return (await sessionModeOf(accountId)).privateSession;
-}
-
-export function envPrivateMode(): PrivateModeLevel | null {
-  const value = (process.env.VEXTAL_PRIVATE ?? '').trim().toLowerCase();
-  if (['1', 'true', 'on', 'private'].includes(value)) return 'private';
-  return ['read-only', 'read_only', 'readonly'].includes(value) ? 'read_only' : null;
-}
-
-export function currentSessionId(): string | null {
-  return process.env.VEXTAL_SESSION_ID || process.env.CLAUDE_CODE_SESSION_ID || null;
-}
-
-function isLive(until: number | null, now: number): boolean {
+export function isLive(until: number | null, now: number): boolean {
   return until === null || until > now;
+}
+
+/** An older one may have been lifted since. */
+export function isRecentDenial(denial: { at: number }, now: number): boolean {
+  return ageOf(denial.at, now) <= DENIAL_LIFETIME_MS;
 }
 
 function filterEntries<T>(entries: Record<string, T>, keep: (entry: T) => boolean): Record<string, T> {

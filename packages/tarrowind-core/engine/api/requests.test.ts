@@ -1,9 +1,10 @@
 import { mkdir } from 'node:fs/promises';
 import { readAuthRefusal } from '@tarrowind/shared/workspace/auth-refusals.ts';
 import { describe, expect, test, vi } from 'vitest';
+import { sessionPrivateMode } from '../account/session-mode.ts';
 import { sendWithToken } from './access-token.ts';
 import { VextalApiError } from './errors.ts';
-import { privateSessionsPath, sessionPrivateMode } from './private-sessions.ts';
+import { privateSessionsPath } from './private-sessions.ts';
 import { type Answer, hangUp, recordingService, reply, staySilent } from './testing/recording-service.ts';
 import type { HttpMethod } from './write-gates.ts';
 

@@ -12,12 +12,12 @@ import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { AUTH_REFUSAL_TEXTS } from '@tarrowind/shared/workspace/auth-refusals.ts';
 import { type ApiContext, openApiContext } from '../account/api-context.ts';
 import { gatedFeatureMessage, isSyncTierAccount } from '../account/edition.ts';
+import { currentSessionId, sessionPrivateMode } from '../account/session-mode.ts';
 import { readSignIn } from '../account/sign-in/saved-sign-in.ts';
 import { tokenClaim } from '../account/token-claims.ts';
 import { readTokenFile } from '../account/token-file.ts';
 import type { ApiClient } from '../api/client.ts';
 import { apiErrorStatus } from '../api/errors.ts';
-import { currentSessionId, sessionPrivateMode } from '../api/private-sessions.ts';
 import { type Memory, PendingMemoryQueue, type QueuedMemory } from './pending-memories.ts';
 
 const LOGGED_CHARACTERS = 80;

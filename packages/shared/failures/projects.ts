@@ -17,6 +17,8 @@ export const projectFailures = sentences({
   gitUnreadable: 'This folder’s Git data can’t be read. Repair its .git folder, then try again.',
   linkFileBlocked:
     'Tarrowind keeps this folder’s project link in .vextal/config.json, but something else is in its place. Move .vextal away, then try again.',
+  ignoreFileBlocked:
+    'Tarrowind keeps its files in this project out of Git by .vextal/.gitignore, but a link or a folder is in its place. Move that away, then try again.',
   linkInherited: 'This folder has its project from another folder. Unlink that one instead.',
   noLinkOfItsOwn:
     'This workspace has no direct local Vextal binding to remove. Automatic project resolution is not changed by unlink.',

@@ -32,6 +32,22 @@ test('writes one well-formed file for its owner only, however many write at once
   expect([dirname(path), path].map((entry) => statSync(entry).mode & 0o777)).toEqual([0o700, 0o600]);
 });
 
+test('"git add ." takes along what people keep beside a binding, and a binding only once it is committed', async () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', args, { cwd: folder, encoding: 'utf8' }).split('\n').slice(0, -1);
+  git('init', '--quiet');
+  writeFiles(folder, { 'app/.vextal/notes.md': '' });
+  await writeWorkspaceBinding(join(folder, 'app'), { account_id: 'a' });
+  git('add', '.');
+  expect(git('ls-files')).toEqual(['app/.vextal/notes.md']);
+
+  git('add', '--force', 'app/.vextal/config.json');
+  await writeWorkspaceBinding(join(folder, 'app'), { account_id: 'b' });
+  expect(git('diff', '--name-only')).toEqual(['app/.vextal/config.json']);
+  git('add', '.');
+  expect(git('diff', '--name-only')).toEqual([]);
+});
+
 test('finds the nearest usable binding, at most 63 folders up', async () => {
   plant(folder, 'a');
   plant(join(folder, 'd'), '');

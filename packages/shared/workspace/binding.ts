@@ -18,6 +18,7 @@ import { clearAllAuthRefusals } from './auth-refusals.ts';
 import { realFolder } from './chosen-folder.ts';
 import { foldersUpward } from './folders-upward.ts';
 import { resolveGitWorkspaceIdentity } from './git-identity.ts';
+import { keepOutOfGit } from './keep-out-of-git.ts';
 
 export const WORKSPACE_DIR_NAME = '.vextal';
 export const WORKSPACE_BINDING_FILE = 'config.json';
@@ -75,6 +76,7 @@ export async function writeWorkspaceBinding(
   await refuseUnbindable(realRoot);
   const folder = join(realRoot, WORKSPACE_DIR_NAME);
   await ensureFolder(folder);
+  if ((await resolveGitWorkspaceIdentity(realRoot)).state !== 'none') await keepOutOfGit(folder);
 
   const path = workspaceBindingPath(realRoot);
   const text = `${JSON.stringify({ account_id, project_id, account_name }, null, 2)}\n`;

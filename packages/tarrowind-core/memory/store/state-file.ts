@@ -8,6 +8,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { keepOutOfGit } from '@tarrowind/shared/workspace/keep-out-of-git.ts';
 import { writeOwnFile, writeOwnJson } from './own-files.ts';
 import { readProjectChoices, withLaterChoices, writeProjectChoices } from './project-choices.ts';
 import { emptyState, type MemorySyncState, stateFrom } from './state.ts';
@@ -22,8 +23,6 @@ export interface SyncWorkspace {
 }
 
 const STATE_FILE = 'feryl-agents.json';
-/** The state, its lock, and what is kept aside or half written. */
-const IGNORED = '/feryl-agents.*';
 
 /** Takes no lock. A file that cannot be read fails: taken for empty, it would undo all that the user left out. */
 export async function readMemorySyncState({ ferylRoot, home, projectId }: SyncWorkspace): Promise<MemorySyncState> {
@@ -85,13 +84,4 @@ async function readIfPresent(path: string): Promise<Buffer | undefined> {
     if (errorCode(error) === 'ENOENT') return undefined;
     throw error;
   }
-}
-
-/** The state holds excerpts of memories, which `git add .` would publish. */
-async function keepOutOfGit(folder: string): Promise<void> {
-  const path = join(folder, '.gitignore');
-  const present = await readIfPresent(path);
-  if (!present) return writeOwnFile(path, `${IGNORED}\n/.gitignore\n`);
-  if (present.toString().split(/\r?\n/).includes(IGNORED)) return;
-  await writeOwnFile(path, [present, Buffer.from(`${present.at(-1) === 0x0a ? '' : '\n'}${IGNORED}\n`)]);
 }

@@ -99,11 +99,13 @@ test('of the answers about AGENTS.md only a "no" follows to another checkout, an
   expect((await readMemorySyncState(one)).items).toEqual({ a: 'exclude', b: 'exclude' });
 });
 
-test("a person's own .gitignore gains one line, once", async () => {
+test("a person's own .gitignore gains our lines, once", async () => {
   const workspace = workspaceWith({ '.vextal/.gitignore': 'notes' });
   await updateMemorySyncState(workspace, () => {});
   await updateMemorySyncState(workspace, () => {});
-  expect(readFileSync(join(workspace.home, '.vextal/.gitignore'), 'utf8')).toBe('notes\n/feryl-agents.*\n');
+  expect(readFileSync(join(workspace.home, '.vextal/.gitignore'), 'utf8')).toBe(
+    'notes\n/config.json\n/feryl-agents.*\n',
+  );
 });
 
 test.for(['.vextal', STATE])('writes nothing through a link at %s', async (name) => {

@@ -190,7 +190,7 @@ test('a committed AGENTS.md loses the section and raises a question; a yes bring
   expect(read('AGENTS.md')).toContain('Refund rounding');
 
   git('add', '.');
-  expect(git('ls-files', '.vextal')).toBe('.vextal/config.json\n');
+  expect(git('ls-files', '.vextal')).toBe('');
   const { delivery, hosts } = await computer.sync();
   expect(delivery).toMatchObject({ agentsMd: false, prompt: 'pending' });
   expect(hosts.slice(0, 2).map(({ status }) => status)).toEqual(['search_only', 'search_only']);

@@ -1,0 +1,29 @@
+/** What the app keeps in a project's `.vextal` is for this computer alone, and `git add .` would publish it. */
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Failure } from '../failures/failure.ts';
+import { projectFailures } from '../failures/projects.ts';
+import { linkStatus } from '../files/link-status.ts';
+import { replaceFile } from '../files/writing/replace-file.ts';
+
+const IGNORED = [
+  // The link. Colleagues who have one of their own could no longer pull.
+  '/config.json',
+  // Memory sync's state, its lock, and what is kept aside or half written.
+  '/feryl-agents.*',
+];
+
+/** Leaves what people keep there themselves to Git, their own `.gitignore` included. */
+export async function keepOutOfGit(folder: string): Promise<void> {
+  const path = join(folder, '.gitignore');
+  const status = await linkStatus(path);
+  if (!status) return replaceFile(path, `${[...IGNORED, '/.gitignore'].join('\n')}\n`);
+  // What a link leads to is not for the repository, and Git would not follow it.
+  if (!status.isFile()) throw new Failure(projectFailures.ignoreFileBlocked, `Refusing to replace ${path}`);
+  const present = await readFile(path);
+  const known = present.toString().split(/\r?\n/);
+  const missing = IGNORED.filter((pattern) => !known.includes(pattern));
+  if (missing.length === 0) return;
+  const gap = present.at(-1) === 0x0a ? '' : '\n';
+  await replaceFile(path, [present, Buffer.from(`${gap}${missing.join('\n')}\n`)]);
+}

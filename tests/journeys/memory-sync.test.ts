@@ -2,11 +2,12 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
-import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
 import { press } from '../../app/testing/user-steps.ts';
+import { checkoutAtHome, folderAtHome } from '../../packages/tarrowind-core/context/workspaces/testing/folders.ts';
 import { AT_LOGIN, launch, strayFailures, trayLines } from './testing/journey.ts';
 
 test('someone with more memories than fit chooses among them, and deletes one only on purpose', async () => {
@@ -14,11 +15,12 @@ test('someone with more memories than fit chooses among them, and deletes one on
   const { accountId, projects } = standIn.demo;
   await standIn.update('accounts', accountId, { feryl: { enrolled: true, active: true, project_id: projects[0].id } });
   await standIn.signIn();
-  const root = workspaceWithMemories(60);
+  const root = folderWithMemories(60);
+  checkoutAtHome('shop/api', projects[0].remote);
   const liveTitles = async () =>
     (await standIn.read('documents', { source: 'sync', kind: 'memory', status: 'active' })).map(({ title }) => title);
 
-  // The agent's session makes the folder known, and the tray leads to the screen.
+  // The agent's session makes the folder known. It merely holds a clone, and the tray leads to the screen that says so.
   const app = await launch(AT_LOGIN);
   await expect.poll(() => trayLines(app)).toContain('Vextal Feryl · not synced yet');
   await tarrowindRequest('session.report', { cwd: root, host: 'claude-code' });
@@ -26,6 +28,12 @@ test('someone with more memories than fit chooses among them, and deletes one on
   await app.desktop.clickTray('Vextal Feryl · not synced yet');
   const manager = await app.desktop.page('manager.html');
   manager.setDefaultTimeout(60_000);
+  await manager.getByText(memoryFailures.notSetUp).waitFor();
+  await press(manager, 'Projects');
+  app.desktop.queuePick(root);
+  await press(manager, 'Link a folder');
+  await press(manager, 'Link project');
+  await press(manager, 'Vextal Feryl');
   await press(manager, 'Sync now');
   await manager.getByRole('heading', { name: '50 notes fit; 10 more found — pick what matters' }).waitFor();
   await expect.poll(async () => (await liveTitles()).length).toBe(50);
@@ -59,9 +67,8 @@ test('someone with more memories than fit chooses among them, and deletes one on
   expect([app.output, strayFailures(app)]).toEqual(['', []]);
 });
 
-function workspaceWithMemories(count: number): string {
-  const root = join(homedir(), 'shop');
-  writeWorkspace(root);
+function folderWithMemories(count: number): string {
+  const root = folderAtHome('shop');
   const folder = claudeMemoryFolder(homedir(), root);
   mkdirSync(folder, { recursive: true });
   for (let number = 10; number < 10 + count; number++) {

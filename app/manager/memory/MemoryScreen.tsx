@@ -1,3 +1,4 @@
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { IconTile } from '../../windows/look/art/IconTile.tsx';
 import { Button, IconButton } from '../../windows/look/controls/Button.tsx';
 import { StatusDot } from '../../windows/look/feedback/Badge.tsx';
@@ -8,7 +9,7 @@ import { List, Row } from '../../windows/look/layout/List.tsx';
 import { showView } from '../frame/navigation.ts';
 import { Notice } from '../frame/notices/Notice.tsx';
 import { memoryState } from '../frame/page-state.ts';
-import { findView } from '../frame/sections.tsx';
+import { ferylStore, modeModel } from '../memory-sync/sync-state.ts';
 import { ActionButton } from './ActionButton.tsx';
 import { actionErrors, runningAction, takeOver, turnBackOn, turnOff } from './actions.ts';
 import { dismissDrift, isLoading, loadErrors, loadMemory, memoryView, shownDriftBanner } from './load-memory.ts';
@@ -73,12 +74,13 @@ function DriftBanner() {
 }
 
 function EditionRow({ notice }: { notice: string }) {
-  const isOffered = !findView('feryl')?.itemHidden?.value;
+  const isOffered = modeModel.value.visible;
+  const lacksFolder = ferylStore.view.value?.mode === 'not_configured';
   return (
     <Row
       lead={<IconTile name="sync" />}
       title="Vextal Feryl"
-      detail={notice}
+      detail={lacksFolder ? memoryFailures.notSetUp : notice}
       actions={isOffered && <Button onClick={() => showView('feryl')}>Open Vextal Feryl</Button>}
     />
   );

@@ -1,5 +1,6 @@
 import type { NativeMemoryState, TakeoverResult } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { reportOf } from '@tarrowind/shared/testing/memory-sync-reports.ts';
 import { expect, test } from 'vitest';
 import { buttonsOf } from '../../windows/testing/open-page.ts';
@@ -133,7 +134,7 @@ test('the edition is offered no takeover, but the way to its own screen once tha
   let view = viewOf({ mode: 'not_configured', lastReport: null, prefs: null });
   const state = { ...memoryStateOf({ live: ['a'] }), feryl: true };
   const { page, button, push, title } = await openMemory(state, { feryl: { view: () => view } });
-  await page.getByText('Advanced memory details').waitFor();
+  await page.getByText(memoryFailures.notSetUp).waitFor();
   expect(await buttonsOf(page.getByRole('main'))).toEqual(['Refresh']);
 
   view = viewOf();

@@ -85,4 +85,6 @@ export interface WorkspaceTopology {
 export interface WorkspaceRow extends Omit<WorkspaceRecord, 'hazard'>, WorkspaceTopology {
   /** "no-access": the signed-in user has no right to the folder's account. */
   hazard: WorkspaceHazard | 'no-access';
+  /** Nobody linked the folder, and it has its project only from the clones right inside it. */
+  matched_by_clones: boolean;
 }

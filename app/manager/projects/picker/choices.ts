@@ -81,11 +81,14 @@ export function firstChoices(
   targets: { root: string; projects: ProjectEntry[] },
   catalog: ProjectCatalog,
   { accounts, defaultAccountId, catalogError }: Memberships,
-  preferred: ProjectRef | undefined,
+  { preferred, nativeContext }: PickerRequest,
 ): Choices {
   const allowed = accounts.map(({ id }) => id);
   const projects = targets.projects.filter(({ accountId }) => allowed.includes(accountId));
-  const currentLink = projectPickerCurrentLink(catalog, targets.root, projects);
+  const holdsClones = catalog.workspaces.some((row) => row.root === targets.root && row.matched_by_clones);
+  // Who links such a folder wants its own notes synced. An agent's task needs no link, which would reach all the clones.
+  const currentLink =
+    holdsClones && !nativeContext ? undefined : projectPickerCurrentLink(catalog, targets.root, projects);
   const selected =
     projects.find((project) => isSameProject(project, preferred)) ??
     currentLink ??

@@ -47,7 +47,7 @@ export class PickerSession {
       if (!Array.isArray(targets.projects) || !targets.root) throw new Failure(UNEXPLAINED);
       const catalog = await this.#whileOpen(bridge.getProjectCatalog());
       const memberships = await this.#memberships(catalog);
-      this.choices.value = firstChoices(targets, catalog, memberships, this.request.preferred);
+      this.choices.value = firstChoices(targets, catalog, memberships, this.request);
       if (memberships.catalogError) this.errors.show(memberships.catalogError);
     });
   }

@@ -9,7 +9,7 @@ import { catalogOf, folder } from '../../testing/records.ts';
 import { OFFLINE_TEXT, offline } from '../../testing/usual-answers.ts';
 import { openProjects } from '../testing/open-projects.ts';
 import { SHOP, shopFolder, targetsOf } from '../testing/records.ts';
-import { projectPickerCurrentLink } from './choices.ts';
+import { applyLabel, firstChoices, projectPickerCurrentLink } from './choices.ts';
 
 const manyProjects = () =>
   catalogOf(
@@ -140,6 +140,16 @@ test("for an agent's panel the owner is linked, and the worktree becomes its wor
     [[SHOP, 'Personal', 'Notes']],
     [['/trees/a']],
   ]);
+});
+
+test.each([
+  ['Link project', false],
+  ['Keep current link', true],
+])('a folder that merely holds clones of a project is offered "%s" (for an agent: %s)', (label, nativeContext) => {
+  const clones = { binding_root: null, binding_mode: 'automatic', matched_by_clones: true } as const;
+  const catalog = catalogOf(shopFolder(clones));
+  const choices = firstChoices(targetsOf(catalog), catalog, catalog, { root: SHOP, nativeContext });
+  expect([choices.selected?.id, applyLabel(choices)]).toEqual(['Shop', label]);
 });
 
 test.each([

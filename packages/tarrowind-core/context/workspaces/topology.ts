@@ -35,13 +35,15 @@ export async function workspaceRowOf(record: WorkspaceRecord): Promise<Workspace
   const { account_id, project_id } = localBinding ?? record;
   // A link in doubt lacks its account only while the service refuses that to the user.
   const isRefused = record.explicitly_bound && record.hazard !== 'none' && !record.account_id;
+  const binding_root = localBinding?.root ?? null;
   return {
     ...record,
     hazard: isRefused ? 'no-access' : record.hazard,
     explicitly_bound: localBinding !== undefined,
-    binding_root: localBinding?.root ?? null,
+    binding_root,
     account_id,
     project_id,
+    matched_by_clones: await isMatchedByClonesInside({ ...record, binding_root }),
     ...topology,
   };
 }

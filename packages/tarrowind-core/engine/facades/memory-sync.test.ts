@@ -1,4 +1,4 @@
-import { appendFileSync, globSync, renameSync } from 'node:fs';
+import { appendFileSync, globSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
@@ -10,7 +10,7 @@ import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
-import { addOrigin, checkoutAtHome, folderAtHome } from '../../context/workspaces/testing/folders.ts';
+import { addOrigin, checkoutAtHome } from '../../context/workspaces/testing/folders.ts';
 import { modules } from '../../modules.ts';
 import type { Engine } from '../engine.ts';
 import { callSocket } from '../testing/call-socket.ts';
@@ -109,7 +109,7 @@ test('through an outage and a restart an account stays on Feryl, and its plans h
   expect(await planAtVextal()).toContain('She gets 90,000.');
 });
 
-test('memory sync waits until an agent works in a clone, and only a link takes it to the folder above', async () => {
+test('memory sync waits until an agent works in a clone, and only a link takes it to the folder above, whose notes may be of anything', async () => {
   const standIn = await startStandIn();
   await standIn.signIn();
   await standIn.update('accounts', demo.accountId, { feryl: { enrolled: true, active: true, project_id: shop.id } });
@@ -126,75 +126,24 @@ test('memory sync waits until an agent works in a clone, and only a link takes i
 
   const workIn = (cwd: string) => callSocket('session.report', { cwd, host: 'claude-code' });
   const sent = async () => (await standIn.read('documents', { source: 'sync' })).map(({ body }) => body);
-  await workIn(clone);
-  await expect.poll(sent).toEqual([text]);
-
   const placeAfterWorkIn = async (folder: string) => {
     await workIn(folder);
     expect(await registry.resolveWorkspace(folder)).toMatchObject({ project_id: shop.id });
     return (await engine.memorySync.resolveFerylContext())?.ferylRoot;
   };
-  const above = join(homedir(), 'code');
+  const [above, note] = [join(homedir(), 'code'), 'Bolt Clinic pays in cash and fears an audit.'];
+  writeFiles(claudeMemoryFolder(homedir(), above), { 'clinic.md': note });
+  expect(await placeAfterWorkIn(above)).toBeUndefined();
+  await workIn(clone);
+  await expect.poll(sent).toEqual([text]);
   expect(await placeAfterWorkIn(above)).toBe(clone);
   // Nor does a repository of its own make it a checkout of the project.
   expect(await placeAfterWorkIn(checkoutAtHome('code'))).toBe(clone);
+  expect(await sent()).toEqual([text]);
   await engine.links.linkWorkspace(above, demo.accountId, shop.id);
-  expect(await placeAfterWorkIn(above)).toBe(above);
+  for (const folder of [above, clone]) expect(await placeAfterWorkIn(folder)).toBe(above);
+  await expect.poll(sent).toContain(note);
 });
-
-test.each<[string, (engine: Engine, checkout: string) => unknown]>([
-  ['unlinked', ({ links }, checkout) => links.unlinkWorkspace(checkout)],
-  ['linked to another project', ({ links }, checkout) => links.linkWorkspace(checkout, demo.accountId, tides.id)],
-  [
-    'moved and forgotten',
-    ({ links }, checkout) => {
-      renameSync(checkout, `${checkout}-moved`);
-      return links.forgetMissingWorkspace(checkout);
-    },
-  ],
-])(
-  'memory sync works in the folder above the clones, but never goes back there once a checkout is %s',
-  async (_, leave) => {
-    const { engine, above, placeAfterWorkIn, enrol } = await startAboveClones();
-    await enrol();
-    expect(await placeAfterWorkIn(above)).toBe(above);
-    const checkout = checkoutAtHome('shop/api');
-    await engine.links.linkWorkspace(checkout, demo.accountId, shop.id);
-    expect(await placeAfterWorkIn(above)).toBe(checkout);
-    await leave(engine, checkout);
-    expect(await placeAfterWorkIn(above)).toBeUndefined();
-  },
-);
-
-test('memory sync does not begin in the folder above while a checkout is missing, which may have been moved', async () => {
-  const { above, placeAfterWorkIn, enrol } = await startAboveClones();
-  const checkout = checkoutAtHome('shop/api', shop.remote);
-  await placeAfterWorkIn(checkout);
-  renameSync(checkout, `${checkout}-moved`);
-  await enrol();
-  expect(await placeAfterWorkIn(above)).toBeUndefined();
-  expect(await placeAfterWorkIn(`${checkout}-moved`)).toBe(`${checkout}-moved`);
-});
-
-/** A folder with a clone of the project in which no agent has worked. */
-async function startAboveClones() {
-  const standIn = await startStandIn();
-  await standIn.signIn();
-  const above = folderAtHome('shop');
-  checkoutAtHome('shop/web', shop.remote);
-  const { engine } = await startEngine(modules);
-  const feryl = { enrolled: true, active: true, project_id: shop.id };
-  return {
-    engine,
-    above,
-    enrol: () => standIn.update('accounts', demo.accountId, { feryl }),
-    async placeAfterWorkIn(cwd: string) {
-      await callSocket('session.report', { cwd, host: 'claude-code' });
-      await callSocket('workspace.resolve', { cwd });
-      return (await engine.memorySync.resolveFerylContext())?.ferylRoot;
-    },
-  };
-}
 
 test('memory sync stays in the linked checkout, not in a worktree that came into sight with it, also once unlinked', async () => {
   const standIn = await startStandIn();

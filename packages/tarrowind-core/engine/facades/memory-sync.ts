@@ -4,10 +4,6 @@ import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
-import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
-import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
-import { fieldsOf, textsOf } from '@tarrowind/shared/json.ts';
 import { createAccountApiClient, resolveApiBaseUrl } from '../account/account-clients.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
 import { type Edition, knownEdition } from '../api/known-editions.ts';
@@ -75,8 +71,8 @@ export class MemorySyncFacade {
   }
 
   /**
-   * Where an agent last worked on the project, or the person linked it. A folder that merely holds its clones serves only
-   * until then. What was noted there may be of anything, so no checkout that is moved, deleted or unlinked leads back.
+   * Where an agent last worked on the project, or the person linked it. A folder that merely holds its clones has to be
+   * linked: what was noted there may be of anything.
    */
   async #latestCheckout({ accountId, projectId }: Enrolment): Promise<string | undefined> {
     const { registry, topology } = this.#services.workspaces;
@@ -85,38 +81,18 @@ export class MemorySyncFacade {
       .filter((record) => record.account_id === accountId && record.project_id === projectId)
       .filter(isObservedWorkspace)
       .sort((a, b) => Date.parse(b.last_seen_at) - Date.parse(a.last_seen_at));
-    const above: string[] = [];
     for (const record of workspaces) {
       const folder = record.binding_root ?? record.root;
       // The registry keeps a worktree for hours after it was deleted.
       if (await isMissing(folder).catch(() => false)) continue;
-      if (await topology.isMatchedByClonesInside(record)) above.push(folder);
-      else {
-        await noteCheckoutOf(projectId);
-        return folder;
-      }
+      if (!(await topology.isMatchedByClonesInside(record))) return folder;
     }
-    const mayServe = above.length === workspaces.length && !(await projectsWithCheckout()).includes(projectId);
-    return mayServe ? above[0] : undefined;
+    return undefined;
   }
 }
 
 function projectOf(edition: Edition | null | undefined): string | null {
   return edition?.enrolled ? edition.project_id : null;
-}
-
-const checkoutsPath = () => userConfigPath('feryl-checkouts.json');
-
-/** The projects whose memory was ever synced in a checkout on this computer. */
-async function projectsWithCheckout(): Promise<string[]> {
-  return textsOf(fieldsOf(await readJsonFile(checkoutsPath())).projects);
-}
-
-async function noteCheckoutOf(projectId: string): Promise<void> {
-  const projects = await projectsWithCheckout();
-  if (projects.includes(projectId)) return;
-  // The next look makes up for a failure.
-  await replaceFile(checkoutsPath(), JSON.stringify({ projects: [...projects, projectId] })).catch(() => {});
 }
 
 /** The built-in API has a host of its own. Any other service is taken to serve its pages beside its API. */

@@ -110,10 +110,13 @@ test.each([2001, 2081])('a certificate that is good in %i only is told as a wron
 });
 
 test("the service's read-only mode is known here while it lasts", async () => {
-  const { api, accountId } = await signedIn();
+  const { standIn, api, accountId } = await signedIn();
   const mode = () => sessionPrivateMode(null, Date.now(), accountId);
 
+  await standIn.fault({ path: '/projects', delayMs: 200, status: 200, body: { projects: [] } });
+  const answeredBefore = api.listProjects();
   await api.setPrivateMode('infinity', { level: 'read_only' });
+  await answeredBefore;
   expect(await mode()).toBe('read_only');
   await expect(api.rememberMemory({ text: 'x' })).rejects.toMatchObject({ status: 423, code: 'read_only_mode' });
   expect(await mode()).toBe('read_only');

@@ -11,7 +11,7 @@ import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 /** Times are epoch milliseconds. Keys that are not named here survive a rewrite. */
 export interface PrivateSessionsFile {
   sessions: Record<string, { expires_at: number; level?: string }>;
-  /** A null `until` means until turned off. */
+  /** A null `until` means until turned off. `seen_at` is when the service was asked that told of the mode. */
   accounts?: Record<string, { until: number | null; seen_at: number; level?: string }>;
   /** When the service refused private mode for an account. */
   denied?: Record<string, { at: number }>;
@@ -60,19 +60,24 @@ export function writePrivateSessions(file: PrivateSessionsFile, now: number): Pr
  * Applies what one reply said about an account, writing only when that is news.
  *
  * @param until A time, "infinity", "off", "denied", or nothing, which also means off.
+ * @param askedAt When the request was sent.
  */
 export function recordPrivateSession(
   accountId: string,
   until: string | null | undefined,
   now: number,
   level?: string | null,
+  askedAt = now,
 ): Promise<void> {
   return changes.run(async () => {
     const file = await readPrivateSessions();
+    const known = file.accounts?.[accountId];
+    // The service may have answered before the mode was switched on.
+    if (known && ageOf(known.seen_at, now) <= ageOf(askedAt, now)) return;
     const changed =
       until === 'denied'
         ? withDenial(file, accountId, now)
-        : withMode(file, accountId, endOf(until, now), normalisePrivateLevel(level), now);
+        : withMode(file, accountId, endOf(until, now), normalisePrivateLevel(level), askedAt);
     if (changed) await writePrivateSessions(changed, now);
   });
 }
@@ -88,14 +93,14 @@ function withMode(
   accountId: string,
   end: number | null | 'off',
   level: PrivateModeLevel,
-  now: number,
+  askedAt: number,
 ): PrivateSessionsFile | undefined {
   const entry = file.accounts?.[accountId];
   if (end === 'off') return entry && { ...file, accounts: without(file.accounts, accountId) };
   if (entry?.until === end && normalisePrivateLevel(entry.level) === level) return undefined;
   return {
     ...file,
-    accounts: { ...file.accounts, [accountId]: { until: end, seen_at: now, level } },
+    accounts: { ...file.accounts, [accountId]: { until: end, seen_at: askedAt, level } },
     ...(level === 'private' && file.denied && { denied: without(file.denied, accountId) }),
   };
 }

@@ -49,7 +49,7 @@ export interface PreparedRequest {
   accountId: string | undefined;
 }
 
-type WholeReply = Omit<ServiceResponse, 'bytes'> & { bytes: Buffer };
+type WholeReply = Omit<ServiceResponse, 'bytes'> & { bytes: Buffer; askedAt: number };
 
 const DEFAULT_RETRIES = 2;
 const DEFAULT_TIMEOUT_MS = 15_000;
@@ -184,10 +184,11 @@ export class ApiRequests {
     for (let number = 1; ; number++) {
       const mayRetry = number <= retries;
       const attempt = new Attempt(url, this.timeoutMs(options), options.signal);
+      const askedAt = Date.now();
       try {
         const response = await attempt.send(init);
         const bytes = await response.bytes();
-        if (!mayRetry || !RETRIED_STATUSES.has(response.status)) return { ...response, bytes };
+        if (!mayRetry || !RETRIED_STATUSES.has(response.status)) return { ...response, bytes, askedAt };
       } catch (failure) {
         if (!mayRetry || options.signal?.aborted || !isTransientFetchError(failure)) throw attempt.noReply(failure);
       } finally {
@@ -204,7 +205,7 @@ function modeRefusalOf({ code }: Record<string, unknown>): string | undefined {
 
 /** A success that names no mode says that none is on. A file that cannot be written does not fail the request. */
 async function notePrivateMode(
-  { ok, headers }: WholeReply,
+  { ok, headers, askedAt }: WholeReply,
   fields: Record<string, unknown>,
   accountId: string | undefined,
 ): Promise<void> {
@@ -212,5 +213,6 @@ async function notePrivateMode(
   if (!accountId || !(ok || refusal)) return;
   const until = headers.get('Vextal-Private-Until') ?? fields.private_until;
   const level = headers.get('Vextal-Private-Level') ?? (refusal === 'read_only_mode' ? 'read_only' : null);
-  await recordPrivateSession(accountId, typeof until === 'string' ? until : null, Date.now(), level).catch(() => {});
+  const end = typeof until === 'string' ? until : null;
+  await recordPrivateSession(accountId, end, Date.now(), level, askedAt).catch(() => {});
 }

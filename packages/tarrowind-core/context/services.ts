@@ -12,7 +12,7 @@ export function buildWorkspaceServices({ log, notifier, tokens, workspacesChange
   return {
     registry,
     topology: { workspaceTopologyOf, workspaceRowOf, isMatchedByClonesInside },
-    sync: new SyncEngine(log, registry),
+    sync: new SyncEngine(log, registry, notifier),
     resolver: new ResolveCoordinator({ log, resolveContext: createResolveContextProvider(tokens) }),
     documents: syncedDocuments,
   };

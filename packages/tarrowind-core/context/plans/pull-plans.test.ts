@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
@@ -12,8 +12,8 @@ import { createAccountApiClient } from '../../engine/account/account-clients.ts'
 import { agentHost } from '../../engine/api/agent-host.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import { readSyncState, updateSyncState } from '../state/sync-state.ts';
-import { type PullOptions, pullPlans } from './pull-plans.ts';
-import { editPlan, planPath, planText, seedPlan } from './testing/plan-files.ts';
+import type { PullOptions } from './pull-plans.ts';
+import { editPlan, planPath, planText, pullHere, seedPlan } from './testing/plan-files.ts';
 
 const [shop, tides] = demo.projects;
 let standIn: StandIn;
@@ -25,8 +25,7 @@ beforeEach(async () => {
   api = await createAccountApiClient(demo.accountId);
 });
 
-const pull = (options: Partial<PullOptions> = {}, client = api) =>
-  pullPlans(client, { host: agentHost('claude-code'), projectId: null, severalAccounts: false, ...options });
+const pull = (options: Partial<PullOptions> = {}, client = api) => pullHere(client, options);
 const syncedIds = async () => Object.values((await readSyncState()).documents).map((entry) => entry.document_id);
 
 test('a changed plan replaces its file, and an unchanged one touches neither an edit nor the state', async () => {
@@ -171,10 +170,13 @@ test.each([
   expect(await syncedIds()).toEqual([fetched.id]);
 });
 
-test('the files written before a failure are on record, so that they do not count as edits', async () => {
+test('the files written before a failure are on record, so as not to count as edits, and what they held is told', async () => {
   const [first, blocked] = [await seedPlan(standIn), await seedPlan(standIn)];
   mkdirSync(planPath(blocked), { recursive: true });
-  await expect(pull()).rejects.toThrow('EISDIR');
+  writeFileSync(planPath(first), 'My own step');
+  const onKept = vi.fn();
+  await expect(pull({ onKept })).rejects.toThrow('EISDIR');
+  expect(onKept.mock.calls).toMatchObject([[{ documentId: first.id, title: first.title }]]);
   expect(await syncedIds()).toEqual([first.id]);
 });
 

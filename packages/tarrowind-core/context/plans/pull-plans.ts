@@ -27,14 +27,21 @@ export interface PullOptions {
   since?: string | undefined;
   /** Whether other accounts' plans share the folder. A plan without a project may then be anybody's. */
   severalAccounts: boolean;
+  onKept: (kept: KeptText) => void;
   signal?: AbortSignal | undefined;
+}
+
+/** What only a file here held, an unsent edit or a key, when the service's text took its place. */
+export interface KeptText {
+  documentId: string;
+  title: string;
+  /** The copy that holds it. */
+  path: string;
 }
 
 export interface PullResult {
   pulled: string[];
   unchanged: string[];
-  /** The paths of the copies that hold unsent edits which this pull replaced. */
-  kept: string[];
   /** False when plans were withheld, out of reach or left for later, so that the same period must be asked for again. */
   complete: boolean;
 }
@@ -51,7 +58,7 @@ const PASSING_STATUSES = [401, 408, 429, 502, 503, 504];
 /** Writes the plans of one account and project into the host's plans folder. It never deletes a file. */
 export async function pullPlans(api: ApiClient, options: PullOptions): Promise<PullResult> {
   const listing = await listUnlessGated(api, options);
-  if (!listing) return { pulled: [], unchanged: [], kept: [], complete: false };
+  if (!listing) return { pulled: [], unchanged: [], complete: false };
   const { plans, complete } = await fetchPlans(api, listing, options.signal);
 
   await ensureFolder(options.host.plansDir());
@@ -60,16 +67,11 @@ export async function pullPlans(api: ApiClient, options: PullOptions): Promise<P
   const files = plans.length > 0 ? await planFilesByDocument(options.host, state) : undefined;
   const written: SyncState['documents'] = {};
   const unchanged: string[] = [];
-  const kept: string[] = [];
   try {
     for (const plan of plans) {
+      const { document_id: documentId, title } = plan.listed;
       // Every copy follows, or an edit of one that was left behind would be pushed over newer text.
-      const copies = await readPlanCopies(
-        options.host,
-        state,
-        plan.fileName,
-        files?.get(plan.listed.document_id) ?? [],
-      );
+      const copies = await readPlanCopies(options.host, state, plan.fileName, files?.get(documentId) ?? []);
       // A quit waits for the plan in hand, and for one with an edit, which it would else send over this newer text.
       if (options.signal?.aborted && !copies.some(isEdited)) continue;
       for (const copy of copies) {
@@ -79,7 +81,10 @@ export async function pullPlans(api: ApiClient, options: PullOptions): Promise<P
         else {
           // A key that was never sent is nowhere else, so its file is kept beside even if nobody has edited it.
           const isOnlyCopy = copy.synced?.redacted && losesKeys;
-          kept.push(...(await overwritePlan(copy.path, text, isOnlyCopy ? undefined : copy.synced?.content_hash)));
+          const syncedHash = isOnlyCopy ? undefined : copy.synced?.content_hash;
+          // At once, since a later plan may fail.
+          for (const path of await overwritePlan(copy.path, text, syncedHash))
+            options.onKept({ documentId, title, path });
           written[copy.key] = entry;
         }
       }
@@ -88,7 +93,7 @@ export async function pullPlans(api: ApiClient, options: PullOptions): Promise<P
     // Also after a failure: a written file with its old entry would count as an edit and be pushed.
     await recordPull(options.host, written, vanished);
   }
-  return { pulled: Object.keys(written), unchanged, kept, complete: complete && !options.signal?.aborted };
+  return { pulled: Object.keys(written), unchanged, complete: complete && !options.signal?.aborted };
 }
 
 async function listUnlessGated(

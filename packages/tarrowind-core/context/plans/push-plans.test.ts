@@ -11,11 +11,10 @@ import { describe, expect, test } from 'vitest';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import { agentHost } from '../../engine/api/agent-host.ts';
 import { updateSyncState } from '../state/sync-state.ts';
-import { pullPlans } from './pull-plans.ts';
 import { pushPlanFile } from './push-plan-file.ts';
 import { type PlanAccount, planSettleMs, pushLocalPlans } from './push-plans.ts';
 import { planPushContext } from './session-feature.ts';
-import { editPlan, planPath, planText, seedPlan, sentEdits } from './testing/plan-files.ts';
+import { editPlan, planPath, planText, pullHere, seedPlan, sentEdits } from './testing/plan-files.ts';
 
 const [shop] = demo.projects;
 
@@ -41,7 +40,7 @@ async function twoAccounts() {
     push: (accounts = [mine, theirs], settleMs = 0) => pushLocalPlans(accounts, { host, settleMs, missing }),
     async pulledPlan(owner: PlanAccount, projectId: string | null) {
       const plan = await seedPlan(standIn, { account_id: owner.id, project_id: projectId });
-      await pullPlans(owner.api, { host, projectId, severalAccounts: true });
+      await pullHere(owner.api, { projectId, severalAccounts: true });
       return plan;
     },
   };
@@ -117,8 +116,7 @@ describe('pulls and pushes in turn', () => {
   async function withPulledPlan() {
     const { standIn, mine, push, pulledPlan } = await twoAccounts();
     const plan = await pulledPlan(mine, shop.id);
-    const pull = () =>
-      pullPlans(mine.api, { host: agentHost('claude-code'), projectId: shop.id, severalAccounts: true });
+    const pull = () => pullHere(mine.api, { projectId: shop.id, severalAccounts: true });
     const rewrite = (from: string | RegExp, to: string) =>
       writeFileSync(planPath(plan), planText(plan).replace(from, to));
     return { standIn, plan, push, pull, rewrite };
@@ -273,8 +271,7 @@ describe('a plan that an editor saves in another encoding', () => {
     const saved = Buffer.from(`${planText(plan)}Für Küchen`, 'latin1');
     writeFileSync(planPath(plan), saved);
     await standIn.update('documents', plan.id, { body: 'Their step', version_number: 2 });
-    const host = agentHost('claude-code');
-    const { kept } = await pullPlans(mine.api, { host, projectId: shop.id, severalAccounts: true });
+    const { kept } = await pullHere(mine.api, { projectId: shop.id, severalAccounts: true });
     expect(kept.map((path) => readFileSync(path))).toEqual([saved]);
     expect(planText(plan)).toContain('Their step');
   });

@@ -1,3 +1,4 @@
+import { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
@@ -17,7 +18,8 @@ test('a cursor of this clock, which is an hour fast, skips no change once the se
   await standIn.fault({ path: '/realtime/config', status: 403 });
   const times = { [`${demo.accountId}:`]: new Date(Date.now() - 60_000).toISOString() };
   await writeDaemonState({ plan_cursors: times, full_pulls: times, notified: {} });
-  const sync = new SyncEngine(recordingLogger(), { list: () => [], syncGroups: () => [] });
+  const log = recordingLogger();
+  const sync = new SyncEngine(log, { list: () => [], syncGroups: () => [] }, new Notifier(log, () => {}));
   sync.start();
   onTestFinished(() => sync.stop());
 

@@ -1,8 +1,10 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { type Notice, Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { tellServiceTime } from '@tarrowind/shared/testing/tell-service-time.ts';
@@ -18,19 +20,25 @@ import type { SyncedWorkspaces } from './sync-groups.ts';
 
 const MINUTE = 60_000;
 
+function newSync(list: SyncedWorkspaces['list'] = () => [], log = recordingLogger(), notices: Notice[] = []) {
+  return new SyncEngine(log, { list, syncGroups: () => [] }, new Notifier(log, (notice) => void notices.push(notice)));
+}
+
 /** A started sync for a user without workspaces, whose one group is the signed-in account's. */
-async function startSync({ feed = false, list = (() => []) as SyncedWorkspaces['list'] } = {}) {
+async function startSync({ feed = false, list }: { feed?: boolean; list?: SyncedWorkspaces['list'] } = {}) {
   const standIn = await startStandIn();
   await standIn.switches({ tokenLifetimeSeconds: 86_400 });
   const { token } = await standIn.signIn();
   if (!feed) await standIn.fault({ path: '/realtime/config', status: 403 });
   const log = recordingLogger();
-  const sync = new SyncEngine(log, { list, syncGroups: () => [] });
+  const notices: Notice[] = [];
+  const sync = newSync(list, log, notices);
   sync.start();
   onTestFinished(() => sync.stop());
   return {
     standIn,
     log,
+    notices,
     sync,
     signIn: () => sync.onTokenChanged(token.access_token),
     reasons: () => log.lines.flatMap((line) => /sync pass \((.*?)\)/.exec(line)?.[1] ?? []),
@@ -80,6 +88,26 @@ test("an edit never replaces a colleague's newer text, though that was listed mi
   await sync.syncNow('second');
   expect(await standIn.read('documents', { id: plan.id })).toMatchObject([{ body: 'Their step' }]);
   expect(planText(plan)).toContain('Their step');
+});
+
+test('the person is told once a day of each plan that has replaced an edit, and where that edit is', async () => {
+  process.env.VEXTAL_PLAN_SETTLE_MS = '0';
+  const { standIn, sync, notices, signIn } = await startSync();
+  const plans = [await seedPlan(standIn, { title: 'Refunds' }), await seedPlan(standIn, { title: 'Returns' })];
+  signIn();
+  await sync.syncNow('first');
+  for (const version_number of [2, 3]) {
+    for (const plan of plans) {
+      editPlan(plan, '- [x] My own step');
+      await standIn.update('documents', plan.id, { body: `Their step ${version_number}`, version_number });
+    }
+    await sync.syncNow('again');
+  }
+  expect(notices).toMatchObject(plans.map(({ title }) => ({ body: expect.stringContaining(`“${title}”`) })));
+  for (const { body } of notices) {
+    const [file = ''] = /~\S+unsent-\w+/.exec(body) ?? [];
+    expect(readFileSync(file.replace('~', homedir()), 'utf8')).toContain('- [x] My own step');
+  }
 });
 
 test('a plan that cannot be pushed is told once, also when another account has a pass in between', async () => {
@@ -294,7 +322,7 @@ describe('stopping', () => {
     await earlier.sync.stop();
     editPlan(plan);
 
-    const sync = new SyncEngine(recordingLogger(), { list: () => [], syncGroups: () => [] });
+    const sync = newSync();
     sync.onTokenChanged('token');
     void sync.syncNow('cut short');
     await sync.stop();

@@ -4,6 +4,7 @@ import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import type { SyncStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import { agentHost } from '../../engine/api/agent-host.ts';
 import type { Sync, SyncPassResult } from '../../engine/services/workspaces.ts';
@@ -33,12 +34,12 @@ export class SyncEngine implements Sync {
   #session: AbortController | undefined;
   #stopped = false;
 
-  constructor(log: Logger, workspaces: SyncedWorkspaces) {
+  constructor(log: Logger, workspaces: SyncedWorkspaces, notifier: Notifier) {
     const host = agentHost('claude-code');
     this.#log = log;
     this.#workspaces = workspaces;
     this.#edits = new LocalEdits(host.plansDir(), log, () => this.#inBackground(this.syncNow('local-edit')));
-    this.#passes = new SyncPasses(log, workspaces, host, this.#edits);
+    this.#passes = new SyncPasses(log, workspaces, host, this.#edits, notifier);
     this.#realtime = new RealtimeSubscriptions(log, createAccountApiClient, (id) => this.#onRealtimeChange(id));
   }
 

@@ -3,6 +3,8 @@ import type { SyncStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { FailureNews } from '@tarrowind/shared/logging/failure-news.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { serviceNow, serviceTimeAt, sinceStart } from '@tarrowind/shared/network/service-clock.ts';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import { isPrivateAccount, sessionModeOf } from '../../engine/account/session-mode.ts';
@@ -11,7 +13,7 @@ import type { SyncPassResult } from '../../engine/services/workspaces.ts';
 import { ContractSync, type ContractSyncOptions, type ContractSyncResult } from '../contracts/contract-sync.ts';
 import { planFileNames, unrecordedPlanFiles } from '../plans/plan-copies.ts';
 import { planKey } from '../plans/plan-file.ts';
-import { pullPlans } from '../plans/pull-plans.ts';
+import { type KeptText, pullPlans } from '../plans/pull-plans.ts';
 import { type MissingPlans, type PushPassResult, planSettleMs, pushLocalPlans } from '../plans/push-plans.ts';
 import { type DaemonState, readDaemonState, writeDaemonState } from '../state/daemon-state.ts';
 import { readSyncState } from '../state/sync-state.ts';
@@ -44,17 +46,19 @@ export class SyncPasses {
   readonly #host: AgentHost;
   readonly #edits: LocalEdits;
   readonly #contracts: ContractSync;
+  readonly #notifier: Notifier;
   readonly #failures = new FailureNews();
   readonly #missingPlans: MissingPlans = new Map();
   /** The plan files without an entry that have had their full pull ordered. That of a deleted plan stays one. */
   #knownUnrecorded = new Set<string>();
 
-  constructor(log: Logger, workspaces: SyncedWorkspaces, host: AgentHost, edits: LocalEdits) {
+  constructor(log: Logger, workspaces: SyncedWorkspaces, host: AgentHost, edits: LocalEdits, notifier: Notifier) {
     this.#log = log;
     this.#workspaces = workspaces;
     this.#host = host;
     this.#edits = edits;
     this.#contracts = new ContractSync(createAccountApiClient, log);
+    this.#notifier = notifier;
   }
 
   /** Contracts out, plans in, plans out. A step's failure is an entry of the result; the signal cuts the rest short. */
@@ -133,17 +137,16 @@ export class SyncPasses {
     const began = sinceStart();
     // Asked in private mode, an account that allows none says so. It is sent its plans and contracts all the same then.
     const api = await createAccountApiClient(group.account_id, await sessionModeOf(group.account_id));
-    const { pulled, unchanged, kept, complete } = await pullPlans(api, {
+    const { pulled, unchanged, complete } = await pullPlans(api, {
       host: this.#host,
       projectId: group.project_id,
       since,
       severalAccounts: accountsOf(allGroups).length > 1,
+      onKept: (kept) => this.#tellKept(kept),
       signal,
     });
     result.pulled.push(...pulled);
     result.unchanged.push(...unchanged);
-    for (const path of kept)
-      this.#log.warn(`a plan changed at Vextal; what only its file here held, an unsent edit or a key, is in ${path}`);
     await this.#edits.selfWrites.recordSelfWrites(pulled.map((each) => join(this.#host.homeDir(), each)));
     if (!complete) return;
     // The app's first reply may have told that the cursor lies ahead: of a clock that was wrong, it has skipped changes.
@@ -182,6 +185,19 @@ export class SyncPasses {
       })),
     );
     return pushLocalPlans(accounts, { host: this.#host, settleMs, missing: this.#missingPlans, signal });
+  }
+
+  /** Or steps that were ticked off here would be open again without a word. */
+  #tellKept({ documentId, title, path }: KeptText): void {
+    this.#log.warn(`a plan changed at Vextal; what only its file here held, an unsent edit or a key, is in ${path}`);
+    const file = redactForLog(path);
+    const body = `“${title}” has a newer text. What only your file held, such as steps ticked off here, is now in ${file}.`;
+    void this.#notifier.notify({
+      kind: 'sync_conflict',
+      signature: documentId,
+      title: 'A plan changed at Vextal',
+      body,
+    });
   }
 }
 

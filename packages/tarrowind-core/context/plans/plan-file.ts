@@ -73,6 +73,13 @@ export function withBinding(text: string, binding: PlanBinding): string {
   return planText(title, body, status, binding);
 }
 
+/** The text with the markers that another one of the same plan has. */
+export function withMarkersOf(other: string, text: string): string {
+  const { status, binding } = parsePlanFile(other);
+  const { title, body } = parsePlanFile(text);
+  return binding ? planText(title, body, status, binding) : text;
+}
+
 function planText(title: string, body: string, status: string | undefined, binding: PlanBinding): string {
   const statusLine = status === undefined ? '' : `<!-- vextal-plan-status: ${status} -->\n`;
   const bindingLine = `<!-- vextal-binding: doc=${binding.documentId} project=${binding.projectId ?? 'none'} -->\n`;

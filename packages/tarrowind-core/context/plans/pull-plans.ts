@@ -17,7 +17,7 @@ import {
   updateSyncState,
 } from '../state/sync-state.ts';
 import { type PlanCopy, planFilesByDocument, readPlanCopies } from './plan-copies.ts';
-import { type PlanFile, parsePlanFile, planFileName, renderPlanFile } from './plan-file.ts';
+import { type PlanFile, parsePlanFile, planFileName, renderPlanFile, withMarkersOf } from './plan-file.ts';
 import { overwritePlan, readIfPresent } from './write-plan.ts';
 
 export interface PullOptions {
@@ -39,14 +39,17 @@ export interface KeptText {
   path: string;
 }
 
-export interface PullResult {
+export interface WrittenPlans {
   pulled: string[];
   unchanged: string[];
+}
+
+export interface PullResult extends WrittenPlans {
   /** False when plans were withheld, out of reach or left for later, so that the same period must be asked for again. */
   complete: boolean;
 }
 
-interface FetchedPlan {
+export interface FetchedPlan {
   listed: ListedPlan;
   fileName: string;
   body: string;
@@ -64,36 +67,47 @@ export async function pullPlans(api: ApiClient, options: PullOptions): Promise<P
   await ensureFolder(options.host.plansDir());
   const state = await readSyncState();
   const vanished = options.since ? [] : await vanishedKeys(api, state, listing, options);
-  const files = plans.length > 0 ? await planFilesByDocument(options.host, state) : undefined;
+  const written = await writePlans(plans, state, options, vanished);
+  return { ...written, complete: complete && !options.signal?.aborted };
+}
+
+/** Puts the service's texts in the files of their plans, and forgets the vanished ones. */
+export async function writePlans(
+  plans: FetchedPlan[],
+  state: SyncState,
+  { host, onKept, signal }: Pick<PullOptions, 'host' | 'onKept' | 'signal'>,
+  vanished: string[] = [],
+): Promise<WrittenPlans> {
+  const files = plans.length > 0 ? await planFilesByDocument(host, state) : undefined;
   const written: SyncState['documents'] = {};
   const unchanged: string[] = [];
   try {
     for (const plan of plans) {
       const { document_id: documentId, title } = plan.listed;
       // Every copy follows, or an edit of one that was left behind would be pushed over newer text.
-      const copies = await readPlanCopies(options.host, state, plan.fileName, files?.get(documentId) ?? []);
+      const copies = await readPlanCopies(host, state, plan.fileName, files?.get(documentId) ?? []);
       // A quit waits for the plan in hand, and for one with an edit, which it would else send over this newer text.
-      if (options.signal?.aborted && !copies.some(isEdited)) continue;
+      if (signal?.aborted && !copies.some(isEdited)) continue;
       for (const copy of copies) {
         const { text, redacted, losesKeys } = textFor(copy, plan);
         const entry = pulledEntry(plan.listed, text, redacted);
-        if (isUpToDate(copy, entry) || Object.hasOwn(state.plan_push_queue ?? {}, copy.path)) unchanged.push(copy.key);
+        const isQueued = Object.hasOwn(state.plan_push_queue ?? {}, copy.path);
+        if (isQueued || isUpToDate(copy, entry, text)) unchanged.push(copy.key);
         else {
           // A key that was never sent is nowhere else, so its file is kept beside even if nobody has edited it.
           const isOnlyCopy = copy.synced?.redacted && losesKeys;
           const syncedHash = isOnlyCopy ? undefined : copy.synced?.content_hash;
           // At once, since a later plan may fail.
-          for (const path of await overwritePlan(copy.path, text, syncedHash))
-            options.onKept({ documentId, title, path });
+          for (const path of await overwritePlan(copy.path, text, syncedHash)) onKept({ documentId, title, path });
           written[copy.key] = entry;
         }
       }
     }
   } finally {
     // Also after a failure: a written file with its old entry would count as an edit and be pushed.
-    await recordPull(options.host, written, vanished);
+    await recordPull(host, written, vanished);
   }
-  return { pulled: Object.keys(written), unchanged, complete: complete && !options.signal?.aborted };
+  return { pulled: Object.keys(written), unchanged };
 }
 
 async function listUnlessGated(
@@ -161,13 +175,15 @@ function linesAsSent(text: string): Map<string, string[]> {
 
 /**
  * A version that the file already had differs at most in form, as when the agent wrote it without markers. That is
- * not worth displacing an edit, nor touching a file under a former name.
+ * not worth displacing an edit, nor touching a file under a former name. Nor is a new status worth an edit.
  */
-function isUpToDate(copy: PlanCopy, pulled: SyncedDocumentEntry): boolean {
-  const { synced, isFormer } = copy;
+function isUpToDate(copy: PlanCopy, pulled: SyncedDocumentEntry, text: string): boolean {
+  const { synced, contents, isFormer } = copy;
   if (synced?.content_hash === pulled.content_hash) return true;
-  if (!synced || synced.version_number !== pulled.version_number) return false;
-  return isFormer || isEdited(copy);
+  if (!synced) return false;
+  if (synced.version_number === pulled.version_number) return isFormer || isEdited(copy);
+  if (!contents || !isEdited(copy)) return false;
+  return sha256Hex(withMarkersOf(contents.toString(), text)) === synced.content_hash;
 }
 
 function isEdited({ synced, contents }: PlanCopy): boolean {

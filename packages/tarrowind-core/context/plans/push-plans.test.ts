@@ -37,7 +37,8 @@ async function twoAccounts() {
     standIn,
     mine,
     theirs,
-    push: (accounts = [mine, theirs], settleMs = 0) => pushLocalPlans(accounts, { host, settleMs, missing }),
+    push: (accounts = [mine, theirs], settleMs = 0) =>
+      pushLocalPlans(accounts, { host, settleMs, missing, onKept: () => {} }),
     async pulledPlan(owner: PlanAccount, projectId: string | null) {
       const plan = await seedPlan(standIn, { account_id: owner.id, project_id: projectId });
       await pullHere(owner.api, { projectId, severalAccounts: true });
@@ -145,6 +146,25 @@ describe('pulls and pushes in turn', () => {
         .match(/In the \w+/g)
         ?.sort(),
     ).toEqual(['In the new', 'In the old']);
+  });
+
+  test.each([
+    ['with the same text', (standIn: StandIn, id: string) => standIn.update('documents', id, { version_number: 2 })],
+    [
+      'with another status only',
+      (standIn: StandIn, id: string) => standIn.update('documents', id, { status: 'approved', version_number: 2 }),
+    ],
+    [
+      'that the reply does not name',
+      (standIn: StandIn, id: string) =>
+        standIn.fault({ method: 'GET', path: `/plans/${id}`, status: 200, body: { body: 'Their step' } }),
+    ],
+  ])('a new version %s holds no edit back', async (_, change) => {
+    const { standIn, plan, push } = await withPulledPlan();
+    await change(standIn, plan.id);
+    editPlan(plan);
+    expect(await push()).toMatchObject({ pulled: [], pushed: { length: 1 } });
+    expect(await bodyAt(standIn, plan.id)).toBe('First step\nMy own step');
   });
 
   test('a key that the user writes into a plan stays here, in the plan as long as its line does', async () => {

@@ -7,9 +7,11 @@ import { isSyncTierAccount } from '../../engine/account/edition.ts';
 import type { AgentHost } from '../../engine/api/agent-host.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import { apiErrorStatus } from '../../engine/api/errors.ts';
+import type { PlanDetail } from '../../engine/api/operations/plans.ts';
 import { readSyncState, type SyncState } from '../state/sync-state.ts';
 import { planFileNames } from './plan-copies.ts';
 import { parsePlanFile, planKey } from './plan-file.ts';
+import { type PullOptions, writePlans } from './pull-plans.ts';
 import { pushPlanFile } from './push-plan-file.ts';
 
 /** An account whose plans are in the folder. */
@@ -30,11 +32,14 @@ export interface PushPassOptions {
   settleMs: number;
   /** Kept by the caller from pass to pass. */
   missing: MissingPlans;
+  onKept: PullOptions['onKept'];
   signal?: AbortSignal | undefined;
 }
 
 /** Its texts all begin with the file's name. */
 export interface PushPassResult {
+  /** The keys of the files that have got a newer version instead. */
+  pulled: string[];
   pushed: string[];
   skipped: string[];
   deferred: string[];
@@ -47,6 +52,7 @@ interface EditedPlan {
   hash: string;
   modifiedAt: number;
   documentId: string;
+  syncedVersion: number;
   projectId: string | null;
 }
 
@@ -60,8 +66,8 @@ export function planSettleMs(): number {
 
 /** Sends each edited and settled plan file to the account that owns its plan. An agent's own files stay here. */
 export async function pushLocalPlans(accounts: PlanAccount[], options: PushPassOptions): Promise<PushPassResult> {
-  const { host, settleMs, missing, signal } = options;
-  const result: PushPassResult = { pushed: [], skipped: [], deferred: [], failed: [] };
+  const { host, settleMs, signal } = options;
+  const result: PushPassResult = { pulled: [], pushed: [], skipped: [], deferred: [], failed: [] };
   const state = await readSyncState();
   // A second file of one plan would wipe out the first one's edit. It waits for the pull, which keeps its edit beside it.
   const sent = new Set<string>();
@@ -75,7 +81,7 @@ export async function pushLocalPlans(accounts: PlanAccount[], options: PushPassO
     else {
       passedOver ??= await passedOverAmong(accounts);
       const owners = [...possibleOwners(plan, accounts).difference(passedOver)];
-      if (await pushToOwner(plan, owners, missing, result)) sent.add(plan.documentId);
+      if (await pushToOwner(plan, owners, options, result)) sent.add(plan.documentId);
     }
   }
   return result;
@@ -93,7 +99,8 @@ async function readEdit(host: AgentHost, name: string, state: SyncState): Promis
   if (entry.content_hash === hash) return 'none';
   // Without its NULs, a file that was saved as UTF-16 still tells its marker.
   const projectId = parsePlanFile(contents.toString().replaceAll('\0', '')).binding?.projectId ?? null;
-  return { name, path, hash, modifiedAt: status.mtimeMs, documentId: entry.document_id, projectId };
+  const { document_id: documentId, version_number: syncedVersion } = entry;
+  return { name, path, hash, modifiedAt: status.mtimeMs, documentId, syncedVersion, projectId };
 }
 
 /** The accounts that are not part of this pass, and those whose edition has no plan sync. */
@@ -108,15 +115,24 @@ function possibleOwners({ projectId }: EditedPlan, accounts: PlanAccount[]): Set
   return new Set(owners.length > 0 ? owners : accounts);
 }
 
-/** Tries the accounts in turn, and tells whether one took the plan. Only when none did are their refusals failures. */
-async function pushToOwner(plan: EditedPlan, accounts: PlanAccount[], missing: MissingPlans, result: PushPassResult) {
+/** Tries the accounts in turn, and tells whether one has the plan. Only when none has are their refusals failures. */
+async function pushToOwner(
+  plan: EditedPlan,
+  accounts: PlanAccount[],
+  options: PushPassOptions,
+  result: PushPassResult,
+): Promise<boolean> {
+  const { missing } = options;
   const failures: PushPassResult['failed'] = [];
   for (const { id, api } of accounts) {
     const asked = `${id} ${plan.path}`;
     if (missing.get(asked) === plan.hash) continue;
     try {
       // A read carries no text: only an account that has the plan gets to see the edit.
-      await api.getPlan(plan.documentId);
+      const found = await api.getPlan(plan.documentId);
+      const pulled = await pullIfNewer(plan, found, options);
+      result.pulled.push(...pulled);
+      if (pulled.includes(planKey(plan.name))) return true;
       const { unchanged, version_number } = await pushPlanFile(api, plan.path);
       if (unchanged) result.skipped.push(plan.name);
       else result.pushed.push(`${plan.name} (v${version_number})`);
@@ -129,4 +145,12 @@ async function pushToOwner(plan: EditedPlan, accounts: PlanAccount[], missing: M
   if (failures.length === 0) result.skipped.push(plan.name);
   result.failed.push(...failures);
   return false;
+}
+
+/** What was written elsewhere since the last sync, unless it says the same, comes before an edit made here. */
+async function pullIfNewer(plan: EditedPlan, found: PlanDetail, options: PushPassOptions): Promise<string[]> {
+  if (!('version_number' in found) || typeof found.title !== 'string') return [];
+  if (found.version_number <= plan.syncedVersion) return [];
+  const fetched = { listed: found, fileName: plan.name, body: found.body };
+  return (await writePlans([fetched], await readSyncState(), options)).pulled;
 }

@@ -273,6 +273,14 @@ describe('stopping', () => {
     expect(await sentEdits(standIn)).toEqual([{ account: demo.accountId, plan: plan.id }]);
   });
 
+  test('keeps that edit here when the plan was changed elsewhere since the last pull, and says so', async () => {
+    const { standIn, sync, notices, plan } = await withSettlingEdit();
+    await standIn.update('documents', plan.id, { body: 'Their step', version_number: 2 });
+    await sync.stop();
+    expect([await sentEdits(standIn), notices.length]).toEqual([[], 1]);
+    expect(planText(plan)).toMatch(/\nTheir step\n$/);
+  });
+
   test('cuts a slow pull short to get to the edit', async () => {
     const { standIn, sync, plan } = await withSettlingEdit();
     const slow = await seedPlan(standIn);

@@ -160,13 +160,15 @@ export class SyncPasses {
   }
 
   async #push({ allGroups, result, signal }: Pass, groups: SyncGroup[]): Promise<void> {
-    const { pushed, deferred, failed } = await this.#pushPlans(allGroups, planSettleMs(), accountsOf(groups), signal);
+    const passed = await this.#pushPlans(allGroups, planSettleMs(), accountsOf(groups), signal);
+    const { pulled, pushed, deferred, failed } = passed;
     const pathOf = (name: string) => join(this.#host.plansDir(), name);
     for (const name of deferred) this.#edits.awaitSettling(pathOf(name));
+    result.pulled.push(...pulled);
     result.pushed.push(...pushed);
     result.failed.push(...failed.map(({ accountId, text }) => `push ${accountId.slice(0, 8)}: ${text}`));
-    if (pushed.length === 0) return;
-    this.times.last_push_at = new Date().toISOString();
+    if (pushed.length > 0) this.times.last_push_at = new Date().toISOString();
+    if (pushed.length + pulled.length === 0) return;
     await this.#edits.selfWrites.recordSelfWrites((await planFileNames(this.#host)).map(pathOf));
   }
 
@@ -184,7 +186,13 @@ export class SyncPasses {
         takesPart: accountIds.includes(id) && !(await isPrivateAccount(id)),
       })),
     );
-    return pushLocalPlans(accounts, { host: this.#host, settleMs, missing: this.#missingPlans, signal });
+    return pushLocalPlans(accounts, {
+      host: this.#host,
+      settleMs,
+      missing: this.#missingPlans,
+      onKept: (kept) => this.#tellKept(kept),
+      signal,
+    });
   }
 
   /** Or steps that were ticked off here would be open again without a word. */

@@ -9,6 +9,9 @@ export interface ListedPlan extends SavedVersion {
   scope: string;
 }
 
+/** A plan's text, mostly with what the listing tells of it. */
+export type PlanDetail = { body: string } | (ListedPlan & { body: string });
+
 export interface PlanFilter {
   status?: string | undefined;
   project_id?: string | null | undefined;
@@ -22,7 +25,7 @@ export function planOperations(api: ApiRequests) {
       return memberOf<ListedPlan[]>(api.request('GET', path, undefined, options), 'plans');
     },
     getPlan: (id: string, options?: ApiRequestOptions) =>
-      api.request<{ body: string }>('GET', route`/plans/${id}`, undefined, options),
+      api.request<PlanDetail>('GET', route`/plans/${id}`, undefined, options),
     pushPlan: (plan: object, options?: AccountOption) =>
       api.request<SavedVersion & { project_id: string | null }>('POST', '/plans', plan, options),
     updatePlan: (id: string, changes: object, options?: AccountOption) =>

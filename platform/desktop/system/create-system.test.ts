@@ -60,6 +60,10 @@ describe.skipIf(lacksBus)('on a session bus', () => {
       })
       .toHaveBeenCalled();
     expect(first).not.toHaveBeenCalled();
+
+    system.showNotice({ title: 'Told while the app ends', body: '' });
+    await system.dispose();
+    expect(shown).toHaveLength(3);
   });
 
   test.each([

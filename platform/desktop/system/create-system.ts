@@ -38,6 +38,7 @@ export function createSystem(options: SystemOptions): DesktopSystem {
     async dispose() {
       for (const tray of trays.splice(0)) tray.destroy();
       power.dispose();
+      await notices.settled();
       await bus.dispose();
     },
   };

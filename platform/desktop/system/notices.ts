@@ -1,3 +1,5 @@
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { DesktopLog, DesktopNotice } from '../desktop-platform.ts';
 import { escapeMarkup } from './escape-markup.ts';
@@ -9,6 +11,8 @@ const notifications: BusService = {
   path: '/org/freedesktop/Notifications',
   interface: 'org.freedesktop.Notifications',
 };
+
+const LAST_NOTICE_MS = 1000;
 
 const WINDOWS_BALLOON = `
   Add-Type -AssemblyName System.Windows.Forms, System.Drawing
@@ -24,6 +28,7 @@ const WINDOWS_BALLOON = `
 export class Notices {
   readonly #bus: SessionBus;
   readonly #log: DesktopLog;
+  readonly #overBus = new SerialQueue();
   readonly #clickHandlers = new Map<unknown, () => void>();
   #listening: Promise<unknown> | undefined;
 
@@ -36,6 +41,11 @@ export class Notices {
     this.#deliver(notice).catch((error) => this.#log(`notices unavailable: ${errorMessage(error)}`));
   }
 
+  /** For a notice of the app's last moments. Elsewhere than on Linux a program shows it that outlives the app. */
+  settled(): Promise<void> {
+    return waitAtMost(LAST_NOTICE_MS, this.#overBus.settled());
+  }
+
   async #deliver(notice: DesktopNotice): Promise<void> {
     const { title, body, onClick } = notice;
     if (process.platform === 'darwin') {
@@ -44,7 +54,7 @@ export class Notices {
       const outcome = await outputOf(powerShell(WINDOWS_BALLOON, { NOTICE_TITLE: title, NOTICE_BODY: body }));
       if (outcome === 'clicked') onClick?.();
     } else {
-      await this.#deliverOverBus(notice);
+      await this.#overBus.run(() => this.#deliverOverBus(notice));
     }
   }
 

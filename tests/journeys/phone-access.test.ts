@@ -76,6 +76,10 @@ test('a folder of a new project is opened to the phone, and of its task only a s
   await press(reopened, 'Phone access on');
   await reopened.getByRole('alertdialog').getByRole('button', { name: 'Turn off' }).click();
   await reopened.getByRole('button', { name: 'Phone access on' }).waitFor({ state: 'detached' });
+  await press(reopened, 'Change project for ferry');
+  await press(reopened, 'Keep current link');
+  await press(reopened, 'Allow phone access');
+  await reopened.getByRole('button', { name: 'Phone access on', pressed: true }).waitFor();
   expect(strayFailures(again)).toEqual([]);
 });
 

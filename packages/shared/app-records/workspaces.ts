@@ -22,6 +22,8 @@ export interface WorkspaceRecord {
   last_resolved_at: string | null;
   /** The signature of the last wrong-account notice; empty once the hazard cleared. */
   notified_hazard?: string;
+  /** The project whose link the person kept after a review, and the remotes in this folder's family that spoke against it. */
+  kept_link?: { project_id: string; remotes: string[] };
 }
 
 /** When a folder was last seen that is known only from an agent's list of past projects. */

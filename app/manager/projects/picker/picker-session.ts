@@ -61,7 +61,9 @@ export class PickerSession {
       const keeps = isSameProject(project, currentLink);
       if (keeps) await this.#checkLink(owner, project);
       await this.#checkAccount(accountId);
-      if (!keeps) await this.#whileOpen(bridge.linkProject(owner, accountId, project.id));
+      await this.#whileOpen<unknown>(
+        keeps ? bridge.keepProject(owner) : bridge.linkProject(owner, accountId, project.id),
+      );
 
       const { root, nativeContext } = this.request;
       if (nativeContext) await this.#whileOpen(bridge.nativeAgent.selectWorkspace(root));

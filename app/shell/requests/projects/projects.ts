@@ -55,6 +55,11 @@ export function answerProjects(shell: Shell): Route[] {
         return thenRefreshTray(shell, engine().links.linkWorkspace(requireWorkspaceRoot(root), accountId, projectId));
       },
     },
+    keepProject: {
+      from: 'manager',
+      takes: 1,
+      run: ([root]) => thenRefreshTray(shell, engine().links.keepLink(requireWorkspaceRoot(root))),
+    },
     unlinkProject: {
       from: 'manager',
       takes: 1,

@@ -22,6 +22,8 @@ export const projects = area('projects', {
   createSetupProject: ask<[accountId: string, name: string], CreatedProject>(),
   getProjectTargets: ask<[root: string], ProjectLinkTargets>(),
   linkProject: ask<[root: string, accountId: string, projectId: string], WorkspaceRecord>(),
+  /** Settles what is in conflict with the folder's link. */
+  keepProject: ask<[root: string], void>(),
   unlinkProject: ask<[root: string], WorkspaceRecord>(),
   forgetMissingProject: ask<[root: string], void>(),
 });

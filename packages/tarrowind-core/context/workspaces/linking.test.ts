@@ -1,6 +1,6 @@
 /** The engine with its real services, real checkouts and the stand-in, as the Projects screen and the hooks use it. */
 
-import { existsSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, rmSync, statSync, symlinkSync, utimesSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
@@ -121,10 +121,57 @@ describe('links', () => {
     });
   });
 
-  test('a link to a project with another remote is marked for review', async () => {
-    const { engine, link } = await signedInEngine();
-    await link(checkoutAtHome('fork', 'git.example/robin/fork'));
+  test('a link to a project with another remote is to be reviewed, and once kept it stands until something changes', async () => {
+    const { standIn, engine, link } = await signedInEngine();
+    const { main, worktree } = checkoutWithWorktree(homedir());
+    addOrigin(main, 'git.example/robin/fork');
+    await link(main);
     expect(await engine.status.scanWorkspaces()).toMatchObject([{ ...inShop, hazard: 'warn' }]);
+    const written = statSync(workspaceBindingPath(main));
+    await engine.links.keepLink(main);
+    expect(statSync(workspaceBindingPath(main))).toEqual(written);
+    expect(await callSocket('status.get')).toMatchObject({ workspaces: [{ ...inShop, hazard: 'none' }] });
+    expect(await callSocket('workspace.resolve', { cwd: worktree })).toMatchObject({ hazard: 'none' });
+
+    await engine.stop();
+    // As with a link that was committed.
+    cpSync(join(main, '.vextal'), join(worktree, '.vextal'), { recursive: true });
+    const restarted = (await startEngine({ workspaces: buildWorkspaceServices })).engine;
+    const hazards = async () => (await restarted.status.scanWorkspaces()).map(({ hazard }) => hazard);
+    expect(await hazards()).toEqual(['none', 'none']);
+    const copy = checkoutAtHome('copy', 'git.example/robin/tram');
+    cpSync(join(main, '.vextal'), join(copy, '.vextal'), { recursive: true });
+    await callSocket('workspace.resolve', { cwd: copy });
+    expect(await hazards()).toEqual(['none', 'none', 'warn']);
+
+    const team = await standIn.seed('accounts', { name: 'Team' });
+    await standIn.update('projects', shop.id, { account_id: team.id });
+    expect(await hazards()).toEqual(['warn', 'warn', 'warn']);
+    await standIn.update('projects', shop.id, { account_id: demo.accountId });
+    expect(await hazards()).toEqual(['none', 'none', 'warn']);
+    writeFiles(main, { '.git/config': '[remote "origin"]\nurl = https://git.example/robin/tram.git' });
+    expect(await hazards()).toEqual(['warn', 'warn', 'warn']);
+    await restarted.links.keepLink(main);
+    expect(await hazards()).toEqual(['none', 'none', 'warn']);
+    await standIn.remove('projects', shop.id);
+    expect(await hazards()).toEqual(['warn', 'warn', 'warn']);
+  });
+
+  test('who keeps the link of a folder keeps it for the repositories in it, and for each one that comes later when asked', async () => {
+    const { engine, link } = await signedInEngine();
+    const above = folderAtHome('shop');
+    const hazardsAfterWorkIn = async (name: string, remote: string) => {
+      await callSocket('workspace.resolve', { cwd: checkoutAtHome(name, remote) });
+      return (await engine.status.scanWorkspaces()).map(({ hazard }) => hazard);
+    };
+    await link(above);
+    expect(await hazardsAfterWorkIn('shop/api', shop.remote)).toEqual(['none', 'none']);
+    expect(await hazardsAfterWorkIn('shop/tools/till', 'git.example/harbor/till')).toEqual(['none', 'none', 'warn']);
+    await engine.links.keepLink(above);
+    const clinic = 'git.example/bolt/clinic';
+    expect(await hazardsAfterWorkIn('shop/tools/clinic', clinic)).toEqual(['none', 'none', 'none', 'warn']);
+    await engine.links.keepLink(join(above, 'tools/clinic'));
+    expect(await hazardsAfterWorkIn('shop/tools/clinic-2', clinic)).toEqual(Array(5).fill('none'));
   });
 
   test("a link to another project than the remote's holds in the record, the status and the row, marked for review", async () => {

@@ -1,10 +1,15 @@
 import { stat } from 'node:fs/promises';
-import type { WorkspaceHazard, WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
+import type {
+  WorkspaceHazard,
+  WorkspaceRecord,
+  WorkspaceResolution,
+} from '@tarrowind/shared/app-records/workspaces.ts';
 import { findWorkspaceBinding, workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
 import { openApiContext } from '../../engine/account/api-context.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import { isFinalRefusal } from '../../engine/api/errors.ts';
 import type { ServiceAccount, ServiceProject } from '../../engine/api/operations/account.ts';
+import { collectGitRemotes } from './git-origin.ts';
 import {
   accountMismatchAllowed,
   accountMismatchPolicy,
@@ -12,7 +17,7 @@ import {
   type FolderAnswer,
   type QuestionOutcome,
 } from './project-resolution.ts';
-import { findLocalBinding, type LocalBinding } from './topology.ts';
+import { findLocalBinding, type LocalBinding, workspaceTopologyOf } from './topology.ts';
 
 /** All that the disk and the service said about a root at one time. */
 export interface WorkspaceLookup {
@@ -75,8 +80,15 @@ export class AccountProjects {
 /** A project with the account that has it now. */
 type FoundProject = ServiceProject & { account_id: string };
 
+/** By their roots. */
+export type WorkspaceRecords = ReadonlyMap<string, WorkspaceRecord>;
+
 /** Null when nobody is signed in. */
-export async function lookUpWorkspace(root: string, projects: AccountProjects): Promise<WorkspaceLookup | null> {
+export async function lookUpWorkspace(
+  root: string,
+  projects: AccountProjects,
+  records: WorkspaceRecords,
+): Promise<WorkspaceLookup | null> {
   const startedAt = performance.now();
   const [context, binding] = await Promise.all([openApiContext({ cwd: root }), findLocalBinding(root)]);
   if (!context) return null;
@@ -84,7 +96,14 @@ export async function lookUpWorkspace(root: string, projects: AccountProjects): 
   const { api, config } = context;
   const answer = await askForFolderProject(api, root, config.project_id);
   const judged = { ...answer, hazard: accountMismatchPolicy(answer.resolution, accountMismatchAllowed()) };
-  const heeded = binding && (await heedLink(judged, binding, () => projects.find(api, binding, bindingTime ?? 0)));
+  const heeded =
+    binding &&
+    (await heedLink(
+      judged,
+      binding,
+      () => projects.find(api, binding, bindingTime ?? 0),
+      () => isKeptLink(binding, root, records),
+    ));
   const { outcome, hazard, resolution: project } = heeded ?? judged;
   const resolution = { ...project, hazard, resolved_at: new Date().toISOString(), cached: false };
   return { root, startedAt, binding, bindingTime, resolution, outcome, api };
@@ -94,13 +113,15 @@ type JudgedAnswer = FolderAnswer & { hazard: WorkspaceHazard };
 
 /**
  * A folder that a person linked can only be in conflict with a remote that its project has. Without one the link stands,
- * whatever else the service made of the folder's remote and path. So it does as long as the service can't say.
+ * whatever else the service made of the folder's remote and path. So it does once the person has reviewed and kept it, and
+ * as long as the service can't say.
  * Where the project has moved to another of the user's accounts, hooks no longer find it, until it is linked there.
  */
 async function heedLink(
   judged: JudgedAnswer,
   { account_id, project_id }: LocalBinding,
   findProject: () => Promise<FoundProject | undefined>,
+  isKept: () => Promise<boolean>,
 ): Promise<JudgedAnswer> {
   const { resolution, outcome, hazard } = judged;
   const isAsLinked = resolution.project_id === project_id;
@@ -114,15 +135,24 @@ async function heedLink(
   if (outcome === 'unanswered') return standing;
   try {
     const project = await findProject();
-    if (project && project.account_id !== account_id) {
+    if (!project) return judged;
+    if (project.account_id !== account_id) {
       const place = { account_id: project.account_id, project_name: project.name };
       return { resolution: { ...standing.resolution, ...place }, outcome, hazard: 'warn' };
     }
-    const hasRemote = !project || project.git_remote || project.github_repos?.length;
-    return hasRemote ? judged : standing;
+    const hasRemote = project.git_remote || project.github_repos?.length;
+    return hasRemote && !(await isKept()) ? judged : standing;
   } catch {
     return { ...standing, outcome: 'unanswered' };
   }
+}
+
+/** Whether the person has kept the link, here or in another checkout, in spite of the remotes that this one has. */
+async function isKeptLink({ project_id }: LocalBinding, root: string, records: WorkspaceRecords): Promise<boolean> {
+  const { owner_root } = await workspaceTopologyOf({ root, project_id });
+  const kept = records.get(owner_root)?.kept_link;
+  if (!kept || kept.project_id !== project_id) return false;
+  return (await collectGitRemotes(root)).every((remote) => kept.remotes.includes(remote));
 }
 
 /** When the binding file that applies to a root was last written; null without one. */

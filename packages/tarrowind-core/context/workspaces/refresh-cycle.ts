@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { type AccountProjects, lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
+import { type AccountProjects, lookUpWorkspace, type WorkspaceLookup, type WorkspaceRecords } from './lookup.ts';
 import { repairStaleBinding } from './stale-binding.ts';
 import { findLocalBinding } from './topology.ts';
 
@@ -32,11 +32,11 @@ export class RefreshCycle {
    *
    * @returns whether somebody was signed in to the end; without them nothing can be resolved
    */
-  async run(records: WorkspaceRecord[], stop: AbortSignal): Promise<boolean> {
-    if (records.length === 0) return true;
-    this.#log.debug(`proactive resolve cycle over ${records.length} workspace(s)`);
+  async run(records: WorkspaceRecords, stop: AbortSignal): Promise<boolean> {
+    if (records.size === 0) return true;
+    this.#log.debug(`proactive resolve cycle over ${records.size} workspace(s)`);
     this.#projects.clear();
-    for (const record of records) {
+    for (const record of [...records.values()]) {
       const exists = await stat(record.root).catch(() => undefined);
       if (stop.aborted) return true;
       if (!exists) {
@@ -44,7 +44,7 @@ export class RefreshCycle {
         continue;
       }
       try {
-        const lookup = await lookUpWorkspace(record.root, this.#projects);
+        const lookup = await lookUpWorkspace(record.root, this.#projects, records);
         if (!lookup) return false;
         if (stop.aborted) return true;
         await this.#findings.resolved(await this.#withBindingRepaired(lookup));

@@ -18,7 +18,7 @@ import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-ide
 import type { ExplicitBinding, Registry } from '../../engine/services/workspaces.ts';
 import { isImpossiblePath, isUnsafeWorkspaceRoot } from './allowed-roots.ts';
 import { claudeProjectRoots } from './claude-projects.ts';
-import { findGitRoot } from './git-origin.ts';
+import { collectGitRemotes, findGitRoot } from './git-origin.ts';
 import { hazardNotice } from './hazard-notice.ts';
 import { AccountProjects, bindingMtime, lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
 import { newRecord, onlyConfirms, withBinding, withLookup } from './records.ts';
@@ -110,7 +110,7 @@ export class WorkspaceRegistry implements Registry {
     if (cached && ageOf(cached.at) < CACHE_LIFE_MS && cached.bindingTime === (await bindingMtime(root))) {
       return { ...cached.resolution, cached: true };
     }
-    const lookup = await lookUpWorkspace(root, this.#projects);
+    const lookup = await lookUpWorkspace(root, this.#projects, this.#records);
     if (!lookup) throw new Failure(appFailures.signInEnded, 'not signed in');
     const { resolution, bindingTime } = lookup;
     if (this.#isCurrent(lookup)) this.#cache.set(root, { resolution, bindingTime, at: Date.now() });
@@ -130,7 +130,7 @@ export class WorkspaceRegistry implements Registry {
       },
     });
     this.#awaitsSignIn = false;
-    const wasSignedIn = await cycle.run(this.list(), this.#stopping.signal);
+    const wasSignedIn = await cycle.run(this.#records, this.#stopping.signal);
     // A sign-out meanwhile has set it.
     if (!wasSignedIn) this.#awaitsSignIn = true;
   }
@@ -157,6 +157,20 @@ export class WorkspaceRegistry implements Registry {
     this.#invalidate(root);
     await this.#save(record);
     return record;
+  }
+
+  async keepLink(owner: string, projectId: string, roots: string[]): Promise<void> {
+    const remotes = (await Promise.all(roots.map(collectGitRemotes))).flat();
+    for (const root of roots) {
+      const record = this.#records.get(root);
+      if (record) this.#records.set(root, { ...record, hazard: 'none' });
+      this.#invalidate(root);
+    }
+    // A main checkout that nobody works in stays out of sight.
+    const known = this.#records.get(owner) ?? newRecord(owner, 'tarrowind', NEVER_SEEN);
+    const earlier = known.kept_link?.project_id === projectId ? known.kept_link.remotes : [];
+    const kept_link = { project_id: projectId, remotes: [...new Set([...earlier, ...remotes])] };
+    await this.#save({ ...known, kept_link });
   }
 
   async refreshLocalBindings(folders: string[]): Promise<WorkspaceRecord[]> {

@@ -1,4 +1,5 @@
 /** Runs the tool calls of one bridge: one at a time, each at most once, within the run's limits. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -9,6 +10,9 @@ const MAX_OPERATIONS = 64;
 const MAX_OBSERVATIONS = 4096;
 const MAX_RESULT_BYTES = 128_000;
 const MAX_OBSERVED_BYTES = 4 * 1024 * 1024;
+/** When the last look at pending work may begin. It takes up to 15 seconds, and some agents give up after a minute. */
+const LOOKING_MS = 40_000;
+const LOOK_AGAIN_MS = 2000;
 
 const FAILURE_TEXTS: Record<string, string> = {
   read_workflow_page:
@@ -24,6 +28,12 @@ const USUAL_FAILURE_TEXT =
 export interface ToolResult {
   isError?: true;
   content: [{ type: 'text'; text: string }];
+}
+
+interface Answer {
+  result: ToolResult;
+  /** It only says that the work isn't done yet. */
+  isPending: boolean;
 }
 
 interface StoredCall {
@@ -71,7 +81,7 @@ export class ToolCalls {
     if (observes ? this.#observations.size >= MAX_OBSERVATIONS : !this.#makeRoomForOperation()) {
       throw new Error('the run has made too many calls');
     }
-    const result = this.#queue.run(() => this.#execute(tool, input.data, key, observes));
+    const result = this.#answer(() => this.#execute(tool, input.data, key, observes));
     const readsOnly = TOOL_READS_ONLY.get(tool.name) === true;
     (observes ? this.#observations : this.#operations).set(key, { digest, readsOnly, result });
     return result;
@@ -88,7 +98,18 @@ export class ToolCalls {
     return oldestRead !== undefined && this.#operations.delete(oldestRead[0]);
   }
 
-  async #execute(tool: ModelTool, data: unknown, key: string, observes: boolean): Promise<ToolResult> {
+  /** Each "not yet" costs the agent a turn, so it is given only after a while. Other calls run between the looks. */
+  async #answer(execute: () => Promise<Answer>): Promise<ToolResult> {
+    const until = performance.now() + LOOKING_MS;
+    let answer = await this.#queue.run(execute);
+    while (answer.isPending && performance.now() < until) {
+      await sleep(LOOK_AGAIN_MS, undefined, { signal: this.#options.signal });
+      answer = await this.#queue.run(() => (performance.now() < until ? execute() : answer));
+    }
+    return answer.result;
+  }
+
+  async #execute(tool: ModelTool, data: unknown, key: string, observes: boolean): Promise<Answer> {
     const { runId, signal, checkPermission, onFailure } = this.#options;
     await checkPermission();
     try {
@@ -100,10 +121,12 @@ export class ToolCalls {
       if (observes && this.#observedBytes + bytes > MAX_OBSERVED_BYTES)
         throw new Error('the run has observed too much');
       if (observes) this.#observedBytes += bytes;
-      return { content: [{ type: 'text', text }] };
+      const isPending = tool.isPendingObservation?.(data, value) === true;
+      return { result: { content: [{ type: 'text', text }] }, isPending };
     } catch (error) {
       onFailure(tool.name, error);
-      return { isError: true, content: [{ type: 'text', text: FAILURE_TEXTS[tool.name] ?? USUAL_FAILURE_TEXT }] };
+      const text = FAILURE_TEXTS[tool.name] ?? USUAL_FAILURE_TEXT;
+      return { result: { isError: true, content: [{ type: 'text', text }] }, isPending: false };
     }
   }
 }

@@ -42,13 +42,14 @@ async function notedForWorktree({ checkout_root, repository_root, state }: GitWo
 }
 
 async function hasTrustedAny(roots: string[], home: string): Promise<boolean> {
-  // It can be megabytes long.
-  const notes = await readFile(join(process.env.CLAUDE_CONFIG_DIR || home, '.claude.json')).then(
-    parseJsonWithRests,
-    () => undefined,
-  );
-  const projects = fieldsOf(fieldsOf(notes).projects);
+  const projects = fieldsOf((await claudeNotes(home)).projects);
   return roots.some((root) => fieldsOf(projects[root]).hasTrustDialogAccepted === true);
+}
+
+/** What Claude Code has noted of its person's answers, and of much else: it can be megabytes long. */
+export async function claudeNotes(home: string): Promise<Record<string, unknown>> {
+  const file = join(process.env.CLAUDE_CONFIG_DIR || home, '.claude.json');
+  return fieldsOf(await readFile(file).then(parseJsonWithRests, () => undefined));
 }
 
 /**

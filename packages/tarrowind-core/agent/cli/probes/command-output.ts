@@ -2,7 +2,8 @@
 import { signalGroup } from '@tarrowind/shared/processes/process-group.ts';
 import { AgentProcess, type AgentProcessOptions } from '../sessions/agent-process.ts';
 
-export interface ProgramOptions extends Pick<AgentProcessOptions, 'executable' | 'cwd' | 'spawnProcess' | 'variables'> {
+export interface ProgramOptions
+  extends Pick<AgentProcessOptions, 'executable' | 'cwd' | 'spawnProcess' | 'variables' | 'withoutVariables'> {
   timeoutMs: number;
 }
 

@@ -2,6 +2,7 @@ import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { processStart } from '@tarrowind/shared/processes/process-start.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { codexScript, scriptedProgram } from '../testing/scripted-program.ts';
@@ -28,6 +29,13 @@ describe('a status command', () => {
     ['Logged in', 0, 'unavailable'],
   ])('that prints %s and exits with %i means %s', async (output, status, state) => {
     expect(await claudeAuthStatus(program(`echo '${output}'; exit ${status}`), PATIENT)).toBe(state);
+  });
+
+  test('knows of no API key that its person has refused in Claude Code', async () => {
+    process.env.ANTHROPIC_API_KEY = 'refused';
+    writeFiles(homedir(), { '.claude.json': '{"customApiKeyResponses":{"rejected":["refused"]}}' });
+    const status = program(`[ "$ANTHROPIC_API_KEY" ] || echo '{"loggedIn":false}'`);
+    expect(await claudeAuthStatus(status, PATIENT)).toBe('sign-in-required');
   });
 
   test('that is missing, hangs or floods is unavailable and leaves no process', async () => {

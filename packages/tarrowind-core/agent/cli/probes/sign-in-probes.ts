@@ -4,6 +4,7 @@ import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { refusedVariables } from '../sessions/claude/refused-variables.ts';
 import type { SpawnProcess } from '../sessions/contract.ts';
 import { withCodexReader } from './codex-reader.ts';
 import { commandOutput, type ProgramOptions } from './command-output.ts';
@@ -32,9 +33,10 @@ export async function probeCliAuthStatus(
   return report[field] === false && (output.status === 0 || output.status === 1) ? 'sign-in-required' : 'unavailable';
 }
 
-export function claudeAuthStatus(executable: string, options: ProbeOptions = {}): Promise<SignInState> {
+export async function claudeAuthStatus(executable: string, options: ProbeOptions = {}): Promise<SignInState> {
   const cwd = options.home ?? homedir();
-  return probeCliAuthStatus(['auth', 'status', '--json'], 'loggedIn', { ...options, executable, cwd });
+  const program = { ...options, executable, cwd, withoutVariables: await refusedVariables() };
+  return probeCliAuthStatus(['auth', 'status', '--json'], 'loggedIn', program);
 }
 
 export async function cursorAuthStatus(executable: string, options: ProbeOptions = {}): Promise<SignInState> {

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { appendFileSync, rmSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { TIDE_CHAT } from '@tarrowind/stand-ins/agents/homes/own-chats.ts';
 import { expect, test } from 'vitest';
 import { expectGone } from '../../../agent/cli/sessions/testing/drive-session.ts';
@@ -80,6 +82,15 @@ test('a summary is asked for again only when the chat has changed', async () => 
   appendFileSync(transcript, '{"type":"user","message":{"content":"More"}}\n');
   await pass();
   expect(details[2]).toMatchObject([{ summary: 'I read: Owner: More' }]);
+});
+
+test('a summary is not paid with a key that the owner has refused in Claude Code', async () => {
+  const { claude, cwd, pass } = asking();
+  claude.ownChat({ cwd });
+  process.env.ANTHROPIC_API_KEY = 'refused';
+  writeFiles(homedir(), { '.claude.json': '{"customApiKeyResponses":{"rejected":["refused"]}}' });
+  await pass();
+  expect(claude.log()[0]?.detail.variables).not.toContain('ANTHROPIC_API_KEY');
 });
 
 test('while an answer is under way, no second summary is begun, though the chat goes on', async () => {

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { commandOutput } from '../../../agent/cli/probes/command-output.ts';
+import { refusedVariables } from '../../../agent/cli/sessions/claude/refused-variables.ts';
 import { oneLine } from '../existing-tasks/texts.ts';
 import type { DetailEntry } from './entries/entry.ts';
 
@@ -32,7 +33,8 @@ export async function summarizeTaskLog(
   if (entries.length === 0) return null;
   const lines = entries.slice(-LOGGED_ENTRIES).map(({ kind, text }) => `${SPEAKERS[kind]}: ${oneLine(text)}`);
   const input = `${INSTRUCTION}\n\n${firstUnits(lines.join('\n'), MAX_LOG_LENGTH)}`;
-  const output = await commandOutput(ARGUMENTS, { executable, cwd: homedir(), input, signal, ...LIMITS });
+  const program = { executable, cwd: homedir(), withoutVariables: await refusedVariables() };
+  const output = await commandOutput(ARGUMENTS, { ...program, input, signal, ...LIMITS });
   const { is_error, result } = fieldsOf(output && parseJson(output.lines.join('\n')));
   return (is_error !== true && firstUnits(oneLine(result), MAX_SUMMARY_LENGTH)) || null;
 }

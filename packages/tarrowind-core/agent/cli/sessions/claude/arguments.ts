@@ -7,6 +7,7 @@ import { NEW_TASK, WORKING_RULES } from '../wording.ts';
 export interface ClaudeStart {
   sessionId: string;
   trust: FolderTrust;
+  withoutVariables: string[];
   memoryConfig: McpConfigFile | undefined;
 }
 

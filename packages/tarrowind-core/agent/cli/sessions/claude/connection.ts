@@ -53,7 +53,7 @@ export class ClaudeConnection {
       spawnProcess: options.spawnProcess,
       programs: options.programs,
       // With these it would take itself for the child of another Claude Code.
-      withoutVariables: ['CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT'],
+      withoutVariables: ['CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT', ...start.withoutVariables],
       onLine: jsonObjects((line) => this.#receive(line)),
       wasCutShort: handlers.wasCutShort,
       onEnd: (end) => this.#fail(this.#endText(end)),

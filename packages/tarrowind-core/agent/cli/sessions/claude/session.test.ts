@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { dirname } from 'node:path';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { stillRunning, uniqueSleep } from '@tarrowind/shared/testing/running-sleeps.ts';
 import { expect, test } from 'vitest';
 import { driveSession, expectGone, print, standIn, startSearchTool } from '../testing/drive-session.ts';
@@ -37,6 +39,20 @@ test('is started with its arguments, apart from any other Claude Code, and leave
   await turn('end: crash');
   await expect.poll(() => existsSync(dirname(config))).toBe(false);
   expect(session.usable()).toBe(false);
+});
+
+test.each([
+  ['rejected', 'the very key', false],
+  ['rejected', 'another key', true],
+  ['approved', 'the very key', true],
+])('where its person has %s %s, whether it is given the key is %s', async (answer, noted, isGiven) => {
+  const key = (name: string) => `sk-ant-api03-${'a'.repeat(80)}${name.padStart(20, '-')}`;
+  process.env.ANTHROPIC_API_KEY = key('the very key');
+  writeFiles(homedir(), {
+    '.claude.json': JSON.stringify({ customApiKeyResponses: { [answer]: [key(noted).slice(-20)] } }),
+  });
+  await driveSession('Claude').turn('say: hello');
+  expect(standIn('Claude').log()[0]?.detail.variables?.includes('ANTHROPIC_API_KEY')).toBe(isGiven);
 });
 
 test.each([1, 60_000])(

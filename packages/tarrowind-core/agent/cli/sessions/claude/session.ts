@@ -17,6 +17,7 @@ import type { Message } from '../lines.ts';
 import { checkExpectedTurn, checkMessage, turnToStop, waitForTurnStart } from '../turn-rules.ts';
 import { ClaudeConnection, ClaudeControlRefused } from './connection.ts';
 import { ClaudePermissions } from './permissions.ts';
+import { refusedVariables } from './refused-variables.ts';
 import { CLAUDE_TEXTS } from './texts.ts';
 import { ClaudeTurns } from './turns.ts';
 
@@ -126,13 +127,13 @@ export class ClaudeCodeSession implements CliSession {
       if (ownedThreadId !== undefined && !isUuid(ownedThreadId)) throw new Error(CLAUDE_TEXTS.unknownSession);
       const sessionId = ownedThreadId ?? randomUUID();
       await onThread(sessionId);
-      const trust = await claudeTrust(cwd);
+      const [trust, withoutVariables] = await Promise.all([claudeTrust(cwd), refusedVariables()]);
       const memoryConfig = memoryServer && !this.#closing ? await writeMcpConfig(memoryServer) : undefined;
       if (this.#closing) {
         await memoryConfig?.remove().catch(() => {});
         throw new Error(CLAUDE_TEXTS.closedDuringStart);
       }
-      const start = { sessionId, trust, memoryConfig };
+      const start = { sessionId, trust, withoutVariables, memoryConfig };
       this.#connection = new ClaudeConnection(this.#options, start, {
         line: (line) => this.#receive(line),
         wasCutShort: () => this.#progress.wasCutShort,

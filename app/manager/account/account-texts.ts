@@ -7,7 +7,7 @@ export interface AccountTexts {
   name: string;
   secondLine: string;
   workspace?: string | undefined;
-  /** There is a usable sign-in, and so one to sign out of. */
+  /** There is a sign-in to sign out of. */
   ready?: true;
   setupLabel: string;
   /** Setup is the way on. */
@@ -32,19 +32,31 @@ const ACCOUNT_MISSING =
   'Your account setup couldn’t be completed. Open Vextal account setup, finish the required steps, then retry.';
 const NO_DETAILS = { name: 'Vextal on this device', secondLine: 'Account details are unavailable.' };
 
+const READY = {
+  tone: 'ok',
+  title: 'Signed in and ready',
+  sentence: 'Your Vextal account is configured for Tarrowind and can be shared with installed agents.',
+} as const;
+const LEFT = {
+  tone: 'warn',
+  title: 'You’re no longer a member of this Vextal account',
+  sentence:
+    'Tasks can’t start while this computer is signed in to it. Sign out, then sign in again with another account.',
+} as const;
+
 export function accountTexts({ state, accountReady, error, identity }: AccountStatus): AccountTexts {
   if (state === 'ok' && accountReady) {
-    const { displayName, email, accountName, role } = identity;
+    const { ready, displayName, email, accountName, role } = identity;
+    // Without an address, the service has told nothing of the person.
+    const hasLeft = !ready && email;
     return {
       name: displayName || email || 'Signed-in Vextal account',
       secondLine: email || 'Signed in on this computer',
       workspace: accountName && (role ? `${accountName} · ${role}` : accountName),
       ready: true,
       setupLabel: 'Run setup again',
-      tone: 'ok',
       alarming: Boolean(error),
-      title: 'Signed in and ready',
-      sentence: 'Your Vextal account is configured for Tarrowind and can be shared with installed agents.',
+      ...(hasLeft ? LEFT : READY),
     };
   }
   if (error) {

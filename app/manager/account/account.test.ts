@@ -14,7 +14,16 @@ test.each<[Partial<AccountStatus>, Partial<AccountTexts>]>([
   [{ identity: { ready: true, email: 'a@b.example', accountName: 'B' } }, { name: 'a@b.example', workspace: 'B' }],
   [
     { identity: { ready: false, role: 'admin' } },
-    { name: 'Signed-in Vextal account', secondLine: 'Signed in on this computer', workspace: undefined },
+    {
+      name: 'Signed-in Vextal account',
+      secondLine: 'Signed in on this computer',
+      workspace: undefined,
+      title: 'Signed in and ready',
+    },
+  ],
+  [
+    { identity: { ready: false, email: 'a@b.example' } },
+    { name: 'a@b.example', ready: true, tone: 'warn', title: 'You’re no longer a member of this Vextal account' },
   ],
   [
     { ...signedOut, error: signInFailures.accountMissing },

@@ -22,7 +22,7 @@ function ferylSuggestionModel({ reason, title, displayPath, excerpt, host }: Mem
     return { ...shown, text, actionLabel: 'Include again', action: 'include_again' as const };
   }
   if (reason === 'source_drift') {
-    const text = `Your edit in Vextal is kept. The source changed${place} since — resume to take the new text.`;
+    const text = `The text in Vextal is kept. The source changed${place} since — resume to take the new text.`;
     return { ...shown, text, actionLabel: 'Resume automatic updates', action: 'resume' as const };
   }
   // Another device may run a later version, with questions that this one can't answer.

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { writeCodexHome, writeCursorHome } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { describe, expect, test } from 'vitest';
+import { contentHash } from '../host-files/text-identity.ts';
 import { fact, MEMORY_FOLDER, SyncScene } from '../testing/sync-scene.ts';
 import { coordinatorOf } from '../testing/test-coordinator.ts';
 import { addMemoryNote } from './add-note.ts';
@@ -127,14 +128,14 @@ describe('adding a note', () => {
 describe('forgetting', () => {
   test.each([
     [{ reason: 'forget' }, { suppressed: 2, archived: true, deleted: false }, ['archived']],
-    [{ reason: 'stop_sharing' }, { suppressed: 2, archived: false, deleted: false }, ['active']],
+    [{ reason: 'stop_sharing' }, { suppressed: 2, archived: true, deleted: false }, ['archived']],
     [{ reason: 'archive' }, { suppressed: 0, archived: true, deleted: false }, ['archived']],
     [{ reason: 'delete', deleteDocument: true }, { suppressed: 2, archived: false, deleted: true }, []],
   ] as const)('%o', async (request, result, statuses) => {
     const { scene, computer, key } = await synced();
     expect(await forgetSyncedItem(computer, { key, ...request })).toEqual(result);
     expect((await scene.documents()).map(({ status }) => status)).toEqual(statuses);
-    expect(key in (await computer.state()).docs.memory).toBe(['stop_sharing', 'archive'].includes(request.reason));
+    expect(key in (await computer.state()).docs.memory).toBe(request.reason === 'archive');
   });
 
   test.each([
@@ -251,9 +252,10 @@ describe('forgetting', () => {
   });
 
   test('a pass that cannot tell what was forgotten sends no question', async () => {
-    const { scene, standIn, computer, coordinator, key } = await synced();
+    const { scene, standIn, computer, coordinator } = await synced();
     await standIn.update('documents', (await scene.documents())[0]!.id, { body: 'Edited in Vextal.' });
-    await coordinator.forget({ key, reason: 'stop_sharing' });
+    const item_key = computer.remember('refunds', fact(1));
+    await coordinator.forget({ items: [{ host: 'claude', item_key, content_hash: contentHash(fact(1)) }] });
     computer.remember('refunds', fact(2));
     await standIn.fault({ path: '/feryl/suppressions', status: 403 });
     await computer.sync();

@@ -27,8 +27,8 @@ interface Target {
 }
 
 /**
- * Holds back the sources of a note, plan or skill, and then takes its document away; the reason says which of the two.
- * In that order, so that a failure in between never lets the next pass bring it back.
+ * Holds back the sources of a note, plan or skill, unless it is only archived, and then takes its document away. In that
+ * order, so that a failure in between never lets the next pass bring it back.
  *
  * @param shown the report that the user is looking at; that of a dry pass is not in the state
  */
@@ -62,7 +62,7 @@ export async function forgetSyncedItem(
     await api.ferylSuppress({ project_id, host, item_key, content_hash, note_key: key?.slice(0, 256), reason });
   }
 
-  const fate = target && reason !== 'stop_sharing' ? await takeAway(context, target, request.deleteDocument) : 'kept';
+  const fate = target ? await takeAway(context, target, request.deleteDocument) : 'kept';
   if (target && fate !== 'kept') {
     await updateMemorySyncState(context, ({ docs }) => {
       const record = docs[kind][target.key];

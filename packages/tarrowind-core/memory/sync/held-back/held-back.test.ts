@@ -1116,13 +1116,14 @@ test('a forgotten skill that is reworded is asked about, not uploaded', async ()
   expect((await scene.liveTexts('skill')).join()).not.toContain('April');
 });
 
-test('a text that is not shared any more leaves the instructions, and one entry of the list brings it back', async () => {
-  const { standIn, computer, coordinator, noteOf } = await setUp();
+test('a text that is not shared any more leaves Vextal and the instructions; one entry of the list brings it back', async () => {
+  const { scene, standIn, computer, coordinator, noteOf } = await setUp();
   computer.remember('refunds', fact(1));
   const { key } = await noteOf('refunds');
   expect(instructionsOf(computer)).toContain(fact(1));
   await coordinator.forget({ key, reason: 'stop_sharing' });
   expect(instructionsOf(computer)).not.toContain(fact(1));
+  expect(await scene.liveTexts()).toEqual([]);
 
   const [entry, second] = await standIn.read('suppressions');
   expect(second).toBeDefined();

@@ -121,7 +121,7 @@ export async function forgets(scene: Scene, machine: Machine, shown: FerylSyncRe
   if (!row) return 'has nothing to forget';
   const { kind, key, document_id } = row;
   const reason = dice.oneOf('forget', 'stop_sharing', 'delete');
-  if (document_id && reason !== 'stop_sharing') ledger.edits.delete(document_id);
+  if (document_id) ledger.edits.delete(document_id);
   if (document_id && reason === 'delete') ledger.stored.delete(document_id);
   const words = await wordsOf(machine, row.item_keys);
   // With it goes whatever else has had its key, such as a text that was left out where this one stands now.

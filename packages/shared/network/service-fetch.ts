@@ -122,9 +122,13 @@ function redirected(from: Outgoing, status: number, url: URL): Outgoing {
   return { url, method: 'GET', headers, body: undefined };
 }
 
-/** Frameworks call an empty reply a web page too. Where no header tells its length, its first piece is waited for. */
+/**
+ * Load balancers also say "404 page not found" in plain words. So may the service itself to a HEAD, if it knows only GET.
+ * Frameworks call an empty reply a web page too. Where no header tells its length, its first piece is waited for.
+ */
 async function isPageOfOthers({ statusCode = 0, headers }: IncomingMessage, body: ReplyBody | null): Promise<boolean> {
-  if (!/^text\/html/i.test(headers['content-type'] ?? '')) return false;
+  const pages = statusCode === 404 && body ? /^text\/(html|plain)/i : /^text\/html/i;
+  if (!pages.test(headers['content-type'] ?? '')) return false;
   if (statusCode >= 500 || TRUE_OF_ANYBODY.has(statusCode) || WITHOUT_BODY.has(statusCode)) return false;
   const length = headers['content-length'];
   return length === undefined ? !(await body?.isEmpty()) : length !== '0';

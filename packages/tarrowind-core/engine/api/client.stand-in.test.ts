@@ -42,6 +42,7 @@ test.each([
   [200, {}],
   [403, {}],
   [404, {}],
+  [404, { 'content-type': 'text/plain; charset=utf-8' }],
   [302, { location: buildSettings.onboardingUrl }],
 ])('a web page with status %i is an outage, and no word of the service', async (status, more) => {
   const { standIn, api, statuses } = await signedIn();
@@ -81,12 +82,20 @@ test.each([
   expect(outcome).toEqual(expected && expect.objectContaining(expected));
 });
 
+test.each([401, 403])("a refusal with status %i is the service's, also in plain words", async (status) => {
+  const { standIn, api } = await signedIn();
+  await standIn.fault({ path: '/me', status, headers: { 'content-type': 'text/plain' }, body: 'No entry' });
+  await expect(api.me()).rejects.toMatchObject({ status });
+});
+
 test.each([
-  ['<title>Sign in to this network</title>', false],
-  ['', true],
-])('a probe that is answered with %j as a web page tells that the service is reached: %s', async (body, isReached) => {
+  [200, 'text/html', '<title>Sign in to this network</title>', false],
+  [200, 'text/html', '', true],
+  [404, 'text/plain', '404 page not found', true],
+])('a probe that is answered with %i, as %s, by %j tells that the service is reached: %s', async (...answer) => {
+  const [status, type, body, isReached] = answer;
   const { standIn } = await signedIn();
-  await standIn.fault({ path: '/me', status: 200, headers: { 'content-type': 'text/html' }, body });
+  await standIn.fault({ path: '/me', status, headers: { 'content-type': type }, body });
   expect(await probeApiReachable()).toBe(isReached);
 });
 

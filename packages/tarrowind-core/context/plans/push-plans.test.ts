@@ -244,6 +244,16 @@ describe('pulls and pushes in turn', () => {
     expect(planText(plan)).toContain(`project=${shop.id}`);
   });
 
+  test('an edit that arrived, though its reply was lost, is not set aside', async () => {
+    const { standIn, plan, push, pull, rewrite } = await withPulledPlan();
+    rewrite(/<!--.*-->\n/g, '');
+    editPlan(plan);
+    await standIn.fault({ method: 'PATCH', loseReply: true, times: 1 });
+    expect((await push()).pushed).toEqual([]);
+    expect(await pull()).toMatchObject({ pulled: { length: 1 }, kept: [] });
+    expect(planText(plan)).toContain('My own step');
+  });
+
   test('the untouched file of a plan that moved to an unlinked project is not pushed', async () => {
     const { standIn, plan, push, pull } = await withPulledPlan();
     await standIn.update('documents', plan.id, { project_id: demo.projects[1].id, body: 'Their step' });

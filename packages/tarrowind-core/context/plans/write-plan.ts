@@ -8,20 +8,21 @@ import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomica
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { decodePlan, type PlanBinding, withBinding } from './plan-file.ts';
+import { decodePlan, type PlanBinding, withBinding, withMarkersOf } from './plan-file.ts';
 
 const MAX_ATTEMPTS = 3;
 
 /**
- * Puts the service's text in a file's place. What the file holds is first copied beside it, unless it is what the
- * last sync left. Gives the paths of such copies, which do not end in ".md" and so are never pushed.
+ * Puts the service's text in a file's place. What the file holds is first copied beside it, unless it says the same or is
+ * what the last sync left. Gives the paths of such copies, which do not end in ".md" and so are never pushed.
  */
 export async function overwritePlan(path: string, text: string, syncedHash: string | undefined): Promise<string[]> {
   const copies: string[] = [];
   for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     const found = await readIfPresent(path);
     if (found?.equals(Buffer.from(text))) return copies;
-    if (found?.length && sha256Hex(found) !== syncedHash) copies.push(await keepBeside(path, found));
+    const saysTheSame = found && withMarkersOf(text, found.toString()) === text;
+    if (found?.length && !saysTheSame && sha256Hex(found) !== syncedHash) copies.push(await keepBeside(path, found));
     if (await replaceUnlessChanged(path, found, text)) return copies;
   }
   throw new Error(`${path} keeps changing; it is pulled again in the next pass`);

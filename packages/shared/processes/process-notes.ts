@@ -26,7 +26,7 @@ function notePath(folder: string, pid: number): string {
 export async function noteProcess(
   folder: string,
   pid: number,
-  part?: { family: string; since: number },
+  part?: { family: string | undefined; since: number },
 ): Promise<void> {
   if (!IN_OWN_GROUP) return;
   const [start, ownStart] = await Promise.all([processStart(pid), processStart(process.pid)]);

@@ -28,6 +28,8 @@ export function buildAgentServices(core: EngineCore, settings: Partial<AgentServ
     if (stopped && !loading) throw new Error('Native agent service stopped');
     loading ??= import('./load-in-steps.ts').then(async ({ loadServiceCode }) => {
       const { serviceOnEngine } = await loadServiceCode();
+      // They would change a folder under the next task.
+      await orphansEnded;
       service = serviceOnEngine(core, directory, settings);
       return service;
     });
@@ -37,7 +39,7 @@ export function buildAgentServices(core: EngineCore, settings: Partial<AgentServ
   const orphansEnded = import('@tarrowind/shared/processes/process-notes.ts')
     .then(({ endOrphanedProcesses }) => endOrphanedProcesses(join(directory, 'coding-worktrees')))
     .catch((error) =>
-      core.log.warn(`agent: commands left by an earlier start could not be ended: ${errorMessage(error)}`),
+      core.log.warn(`agent: agents and commands left by an earlier start could not be ended: ${errorMessage(error)}`),
     );
 
   const resumeReports = async () => {

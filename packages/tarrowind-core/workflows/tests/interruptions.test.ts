@@ -112,7 +112,6 @@ test('a stage that a kill cut off is not run again, and stops troubling its role
   });
   expect(taskPids('codex')).toHaveLength(2);
 
-  signalGroup(survivor, 'SIGKILL');
   await expectGone([survivor]);
   await (await stage.promise).cancel();
   expect(await devices.workflowRetry({ cwd })).toMatchObject({ state: 'ready' });

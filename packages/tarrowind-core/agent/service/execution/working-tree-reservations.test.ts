@@ -4,8 +4,6 @@ import { once } from 'node:events';
 import { homedir } from 'node:os';
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
-import { FAMILY_VARIABLE } from '@tarrowind/shared/processes/process-family.ts';
-import { processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { memoryVault } from '../../testing/memory-vault.ts';
 import { WorkingTreeReservations } from './working-tree-reservations.ts';
@@ -30,25 +28,21 @@ test('a tree is held against what lies in it and what it lies in, until it is re
   expect(both.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
 });
 
-test('after a crash a tree is held as long as its CLI lives, whose commands are ended then; and not at all if none was started', async () => {
+test('after a crash a tree is held as long as its CLI lives, and not at all if none was started', async () => {
   const { startApp, run } = device();
-  const env = { ...process.env, [FAMILY_VARIABLE]: run };
-  const cli = spawn('sleep', ['600'], { env });
-  const command = spawn('sleep', ['600'], { env, detached: true });
-  onTestFinished(() => void (cli.kill() && command.kill()));
+  const cli = spawn('sleep', ['600']);
+  onTestFinished(() => void cli.kill());
   const crashed = startApp();
   await crashed.take(run, '/a');
-  await crashed.noteProcess(run, cli.pid!, run);
+  await crashed.noteProcess(run, cli.pid!);
   await crashed.take(randomUUID(), '/b');
 
   const reservations = startApp();
   await reservations.take(randomUUID(), '/b');
   await expect(reservations.take(randomUUID(), '/a')).rejects.toMatchObject(BUSY);
-  expect(await processStart(command.pid!)).toBeDefined();
   cli.kill();
   await once(cli, 'exit');
   await reservations.take(randomUUID(), '/a');
-  expect(await processStart(command.pid!)).toBeUndefined();
 });
 
 test('a lost key costs the list, not every task from then on; a locked keyring costs nothing', async () => {

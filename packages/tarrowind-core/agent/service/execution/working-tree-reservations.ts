@@ -8,7 +8,6 @@ import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts'
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { endFamily } from '@tarrowind/shared/processes/process-family.ts';
 import { isStillRunning, type NotedProcess, processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { isSha256Hex, sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
@@ -30,8 +29,6 @@ interface Reservation {
   ancestors: string[];
   /** The run's CLI. It is noted before it is given the task. */
   process?: NotedProcess;
-  /** What the CLI has started. */
-  family?: string | undefined;
 }
 
 export class WorkingTreeReservations {
@@ -63,11 +60,11 @@ export class WorkingTreeReservations {
     }
   }
 
-  async noteProcess(runId: string, pid: number, family?: string): Promise<void> {
+  async noteProcess(runId: string, pid: number): Promise<void> {
     const start = await processStart(pid);
     if (!start) return;
     await this.#change((saved) =>
-      saved.map((entry) => (entry.runId === runId ? { ...entry, process: { pid, start }, family } : entry)),
+      saved.map((entry) => (entry.runId === runId ? { ...entry, process: { pid, start } } : entry)),
     );
   }
 
@@ -87,10 +84,8 @@ export class WorkingTreeReservations {
     return reservations.filter((_, index) => held[index]);
   }
 
-  async #isHeld({ runId, process, family }: Reservation): Promise<boolean> {
-    if (this.#executing.has(runId) || (await isStillRunning(process))) return true;
-    // The commands of a CLI that is gone answer to nobody, and would change the folder under the next task.
-    return family !== undefined && !(await endFamily(family));
+  async #isHeld({ runId, process }: Reservation): Promise<boolean> {
+    return this.#executing.has(runId) || isStillRunning(process);
   }
 
   async #change(change: (saved: Reservation[]) => Reservation[] | Promise<Reservation[]>): Promise<void> {

@@ -1,5 +1,6 @@
 /** One task in one session of a CLI: from the registration of its turn until its process is gone. */
 
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isCliSignInRefusal } from '@tarrowind/shared/agent/errors.ts';
 import type { UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
@@ -10,6 +11,8 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import { sinceStart } from '@tarrowind/shared/network/service-clock.ts';
+import { forgetProcess, noteProcess } from '@tarrowind/shared/processes/process-notes.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import type { AgentCliLocator } from '../../../cli/locator/locator.ts';
 import type { CliSession } from '../../../cli/sessions/contract.ts';
@@ -32,6 +35,7 @@ const THREAD_ID = /^[\w-]{1,200}$/;
 
 export interface CliTaskServices {
   log: Logger;
+  directory: string;
   locator: AgentCliLocator;
   authority: LiveAuthority;
   records: RunRecords;
@@ -46,9 +50,11 @@ export class CliTask {
   readonly #stop: AbortSignal;
   readonly #watch: AuthorityWatch;
   readonly #events: SessionEvents;
+  readonly #notesFolder: string;
   #bridge: TaskMemoryBridge | undefined;
   #session: CliSession | undefined;
-  #processNoted: Promise<void> | undefined;
+  #agent: { pid: number; family: string | undefined } | undefined;
+  #agentNoted: Promise<unknown> | undefined;
   #timeLimit: NodeJS.Timeout | undefined;
   #isOutOfTime = false;
   #wasAsked = false;
@@ -58,6 +64,7 @@ export class CliTask {
     this.#run = run;
     this.#plan = plan;
     this.#stop = run.attempt.controller.signal;
+    this.#notesFolder = join(services.directory, 'coding-worktrees');
     const live = () => services.authority.check(run);
     this.#watch = new AuthorityWatch({ live, local: identity.assertDeviceSession });
     this.#events = new SessionEvents(run, services.records, this.#watch);
@@ -102,12 +109,13 @@ export class CliTask {
     this.#bridge = await openTaskTools(this.#services, this.#run, this.#plan);
     const session = await this.#createSession(this.#bridge);
     await unlessAborted(session.initialize(), this.#stop);
-    // Should the app die from here on, the next start has to know which process may still be changing the folder.
-    await this.#processNoted;
+    await this.#agentNoted;
     this.#wasAsked = true;
     await unlessAborted(session.send(this.#plan.prompt, this.#run.snapshot.id), this.#stop);
     while (isAtWork(session)) await sleep(POLL_MS, undefined, { signal: this.#stop });
     clearTimeout(this.#timeLimit);
+    // What a finished task has left running, such as a server, stays.
+    if (session.snapshot().status === 'idle') await this.#noteAgent(sinceStart()).catch(() => {});
 
     await unlessAborted(this.#events.handled(), this.#stop);
     if (this.#events.failure) throw this.#events.failure;
@@ -138,8 +146,9 @@ export class CliTask {
 
   async #createSession({ connection }: TaskMemoryBridge): Promise<CliSession> {
     const run = this.#run;
+    const { locator, reservations } = this.#services;
     const { kind: _, provider, ...selection } = this.#plan.execution;
-    const creating = this.#services.locator.create({
+    const creating = locator.create({
       provider,
       selection,
       cwd: run.cwd,
@@ -148,8 +157,10 @@ export class CliTask {
       onThread: (threadId) => this.#adoptThread(threadId),
       onEvent: (event) => this.#events.receive(event),
       onProcess: ({ pid }, family) => {
-        this.#processNoted = pid ? this.#services.reservations.noteProcess(run.snapshot.id, pid, family) : undefined;
-        this.#processNoted?.catch(() => {});
+        if (!pid) return;
+        this.#agent = { pid, family };
+        this.#agentNoted = Promise.all([this.#noteAgent(), reservations.noteProcess(run.snapshot.id, pid)]);
+        this.#agentNoted.catch(() => {});
       },
     });
     // A session that comes too late was never started, and so needs no closing.
@@ -161,6 +172,11 @@ export class CliTask {
     run.attempt.isAtWork = true;
     await this.#saveAndCheck();
     return session;
+  }
+
+  /** Should the app be killed, the next start ends the agent, and what that has started since. */
+  async #noteAgent(since = 0): Promise<void> {
+    if (this.#agent) await noteProcess(this.#notesFolder, this.#agent.pid, { family: this.#agent.family, since });
   }
 
   async #adoptThread(threadId: string): Promise<void> {
@@ -196,6 +212,8 @@ export class CliTask {
     await this.#events.handled();
     try {
       await this.#session?.close();
+      await this.#agentNoted?.catch(() => {});
+      if (this.#agent) await forgetProcess(this.#notesFolder, this.#agent.pid);
       await reservations.release(snapshot.id);
       cli.reservationHeld = false;
       return true;

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { signalGroup } from '@tarrowind/shared/processes/process-group.ts';
+import { stillRunning, uniqueSleep } from '@tarrowind/shared/testing/running-sleeps.ts';
 import type { SignedIn } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { StandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -24,15 +25,23 @@ async function postponeEnd({ token }: SignedIn): Promise<void> {
 /** A command that notes its start, and lasts until the test lets it go. */
 const HELD = 'run: echo once >> begun; until [ -e go ] || [ ! -e begun ]; do sleep 0.05; done';
 
-test.each(codingCliIds)('a killed app repeats nothing, and the folder is free once %s has ended', async (provider) => {
+test.each(codingCliIds)('a killed app repeats nothing, and its next start ends %s', async (provider) => {
   const first = await startCliAgent(provider);
   const { cwd, agent, cli, taskPids, standIn } = first;
+  const [server, command] = [uniqueSleep(), uniqueSleep()];
   // The killed app's vault dies with it, so all keys are made beforehand.
-  await first.perform('say: Hello.');
+  const finished = await first.start(`run: ${server} > /dev/null 2>&1 &`);
+  await first.answer(finished, 'allow');
+  await first.ended(finished);
   // For what a killed app cannot tidy.
   process.env.TMPDIR = homedir();
   cli.set({ session: 'lives-on' });
-  const request = { cwd, agentId: agent.id, task: `${HELD}\nsay: Done.`, clientRequestId: randomUUID() };
+  const request = {
+    cwd,
+    agentId: agent.id,
+    task: `run: echo once >> begun; ${command}\nwrite: more = work`,
+    clientRequestId: randomUUID(),
+  };
   const runId = request.clientRequestId;
   const { status, handlers, startTask, ended } = await first.restart(async () => {
     const doomed = await spawnEngine({ secrets: [...first.vault.secrets] });
@@ -48,17 +57,16 @@ test.each(codingCliIds)('a killed app repeats nothing, and the folder is free on
   const survivor = taskPids().at(-1);
   onTestFinished(() => signalGroup(survivor, 'SIGKILL'));
 
+  await expectGone([survivor!]);
+  expect(stillRunning(server, command)).toEqual([server]);
   expect(await status(runId)).toMatchObject({ state: 'needs_attention', recovery: { reason: 'uncertain_operation' } });
   expect(await handlers['agent.local.start'](request)).toEqual({ runId });
   await expect(handlers['agent.resume']({ cwd, runId })).rejects.toMatchObject({ code: 'NATIVE_CLI_REVIEW' });
-  await expect(startTask(agent, 'say: Too early.')).rejects.toMatchObject({ code: 'NATIVE_CLI_WORKSPACE_BUSY' });
   expect(await standIn.read('turns')).toHaveLength(2);
 
-  writeFileSync(join(cwd, 'go'), '');
-  await expectGone([survivor!]);
   cli.set({ session: undefined });
   expect(await ended(await startTask(agent, 'say: Free.'))).toMatchObject({ state: 'completed' });
-  expect(readFileSync(join(cwd, 'begun'), 'utf8')).toBe('once\n');
+  expect([readFileSync(join(cwd, 'begun'), 'utf8'), existsSync(join(cwd, 'more'))]).toEqual(['once\n', false]);
 });
 
 test('Stop ends the process, and its usage arrives once', async () => {

@@ -5,7 +5,7 @@
 import { join } from 'node:path';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { writeOwnJson } from './own-files.ts';
-import { choicesFrom, type MemorySyncChoices, tableOf } from './state.ts';
+import { choicesFrom, emptyState, type MemorySyncChoices, type MemorySyncState, tableOf } from './state.ts';
 
 export async function readProjectChoices(home: string, projectId: string): Promise<MemorySyncChoices> {
   return choicesFrom(tableOf(await readJsonFile(choicesPath(home)))[projectId]);
@@ -26,6 +26,26 @@ export async function writeProjectChoices(
 /** A "yes" to AGENTS.md is about the one checkout where it was given, so only a "no" follows the project. */
 export function withLaterChoices<State extends MemorySyncChoices>(state: State, later: MemorySyncChoices): State {
   return { ...state, ...later, delivery: later.delivery.agentsMd === false ? later.delivery : state.delivery };
+}
+
+/**
+ * The state of a folder that belongs to another project now. Nothing of it is known there yet, and the user's choices for
+ * that project count. But what they left out or forgot here stays so, until they include it there.
+ */
+export function inNextProject(state: MemorySyncState, projectId: string, theirs: MemorySyncChoices): MemorySyncState {
+  const { keys, docs, unconfirmed, pending, resume } = emptyState();
+  const isWanted = (hash: string, itemKeys: string[]) =>
+    hash in state.sharedAgain || hash in theirs.sharedAgain || itemKeys.some((key) => theirs.items[key] === 'include');
+  const held = Object.entries(state.heldTexts)
+    .filter(([hash, { item_keys }]) => !isWanted(hash, item_keys))
+    .map(([hash, text]) => [hash, { ...text, left_out: true }]);
+  return {
+    ...(theirs.choicesRevision > 0 ? withLaterChoices(state, theirs) : state),
+    ...{ keys, docs, unconfirmed, pending, resume },
+    project_id: projectId,
+    heldTexts: tableOf({ ...Object.fromEntries(held), ...theirs.heldTexts }),
+    toldApart: tableOf({ ...state.toldApart, ...theirs.toldApart }),
+  };
 }
 
 function choicesPath(home: string): string {

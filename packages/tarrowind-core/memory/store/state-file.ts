@@ -10,7 +10,7 @@ import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftove
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { keepOutOfGit } from '@tarrowind/shared/workspace/keep-out-of-git.ts';
 import { writeOwnFile, writeOwnJson } from './own-files.ts';
-import { readProjectChoices, withLaterChoices, writeProjectChoices } from './project-choices.ts';
+import { inNextProject, readProjectChoices, withLaterChoices, writeProjectChoices } from './project-choices.ts';
 import { emptyState, type MemorySyncState, stateFrom } from './state.ts';
 import { acquireMemorySyncLock, type WorkspaceLock } from './workspace-lock.ts';
 
@@ -28,10 +28,11 @@ const STATE_FILE = 'feryl-agents.json';
 export async function readMemorySyncState({ ferylRoot, home, projectId }: SyncWorkspace): Promise<MemorySyncState> {
   const bytes = await readIfPresent(join(ferylRoot, '.vextal', STATE_FILE));
   const state = bytes ? ((await parseState(bytes)) ?? stateFrom({ damaged: true })) : emptyState();
-  const latest = projectId && (await readProjectChoices(home, projectId));
-  // The count of another project's choices says nothing about this one's.
-  const known = (state.project_id ?? projectId) === projectId ? state.choicesRevision : 0;
-  return latest && latest.choicesRevision > known ? withLaterChoices(state, latest) : state;
+  const ownProject = state.project_id ?? projectId;
+  const latest = ownProject && (await readProjectChoices(home, ownProject));
+  const current = latest && latest.choicesRevision > state.choicesRevision ? withLaterChoices(state, latest) : state;
+  if (!projectId || projectId === ownProject) return current;
+  return inNextProject(current, projectId, await readProjectChoices(home, projectId));
 }
 
 /** Only while the lock is still ours. A malformed file is kept aside, not replaced. */

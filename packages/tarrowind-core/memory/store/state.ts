@@ -80,7 +80,7 @@ export interface MemorySyncChoices {
    */
   sharedAgain: Record<string, string[]>;
   /**
-   * Likewise what stays shared beside a like text that is held back: the rest of its note, or a skill. Nobody was asked about it, so it may be forgotten as
+   * Likewise what stays shared beside a like text that is held back. Nobody was asked about it, so it may be forgotten as
    * any other. It is another than the texts of the decisions that `from` names, and says nothing about a later one.
    */
   toldApart: Record<string, { item_keys: string[]; from: string[] }>;

@@ -4,7 +4,6 @@ import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.
 import { told } from '@tarrowind/shared/failures/told.ts';
 import { readMemorySyncDeviceId } from '../store/device-id.ts';
 import { readMemorySyncMode } from '../store/edition-mode.ts';
-import { emptyState } from '../store/state.ts';
 import { readMemorySyncState, writeMemorySyncState } from '../store/state-file.ts';
 import { acquireMemorySyncLock } from '../store/workspace-lock.ts';
 import { consolidate, rememberKeys } from './consolidate.ts';
@@ -94,10 +93,6 @@ async function pass(run: Run): Promise<void> {
 
 function takeUpState(run: Run): void {
   const { report, state } = run;
-  if (report.project_id && state.project_id && state.project_id !== report.project_id) {
-    const { keys, knownTexts, docs, unconfirmed, pending, resume } = emptyState();
-    Object.assign(state, { keys, knownTexts, docs, unconfirmed, pending, resume });
-  }
   state.project_id = report.project_id ?? state.project_id;
   Object.assign(report.delivery, state.delivery);
   const today = isoNow(run).slice(0, 10);

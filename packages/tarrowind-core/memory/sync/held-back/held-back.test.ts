@@ -2,6 +2,7 @@ import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { expect, test } from 'vitest';
 import { contentHash } from '../../host-files/text-identity.ts';
 import { fact, MEMORY_FOLDER, outcomes, projectId, SyncScene, type TestComputer } from '../../testing/sync-scene.ts';
@@ -10,7 +11,7 @@ import { coordinatorOf } from '../../testing/test-coordinator.ts';
 async function setUp() {
   const scene = await SyncScene.start();
   const computer = scene.computer();
-  const { coordinator } = coordinatorOf(computer);
+  const { coordinator, account } = coordinatorOf(computer);
   const noteOf = async (text: string) =>
     (await coordinator.syncNow())!.notes.find(({ title }) => text.includes(title) || title.includes(text))!;
   const workIn = async (...checkouts: string[]) => {
@@ -27,7 +28,13 @@ async function setUp() {
     expect(report).toMatchObject({ blocked: 'pull_failed' });
     return report;
   };
-  return { scene, standIn: scene.standIn, computer, coordinator, noteOf, workIn, duringOutage };
+  /** The project was made anew, or the folder linked to another one. */
+  const belongTo = async (project: string) => {
+    account.projectId = project;
+    const feryl = { enrolled: true, active: true, project_id: project };
+    await scene.standIn.update('accounts', demo.accountId, { feryl });
+  };
+  return { scene, standIn: scene.standIn, computer, coordinator, noteOf, workIn, duringOutage, belongTo };
 }
 
 const lines = (computer: TestComputer, ...texts: string[]) =>
@@ -1039,6 +1046,42 @@ test('a file waits while a left-out text has moved into it, and its document sta
   await coordinator.setItemPick(itemKey, 'include');
   expect(await scene.liveTexts()).toEqual([expect.stringContaining('Maria')]);
 });
+
+test.for(['a new project', 'one with choices of its own'])(
+  'what was held back stays so when its folder comes to belong to %s, until it is included there',
+  async (project) => {
+    const { scene, computer, coordinator, noteOf, workIn, belongTo } = await setUp();
+    const { id: next } = await scene.standIn.seed('projects', { name: 'Next' });
+    const sharedThere = async () => {
+      const documents = await scene.documents({ status: 'active' });
+      return documents.flatMap(({ project_id, body }) => (project_id === next ? body.trim() : [])).sort();
+    };
+    if (project !== 'a new project') {
+      await belongTo(next);
+      await workIn('other');
+      await coordinator.setKindsEnabled({ skills: false });
+      await belongTo(projectId);
+    }
+    const [salary, office] = [computer.remember('salary', fact(1)), computer.remember('office', fact(2))];
+    computer.remember('interview', leaving('March'));
+    lines(computer, leaving('April'), RULE, OPPOSITE);
+    await workIn('clone', 'shop');
+    await coordinator.setItemPick([salary, office], 'exclude');
+    await coordinator.forget({ key: (await noteOf('interview')).key });
+    await coordinator.setItemPick((await noteOf(OPPOSITE)).item_keys, 'exclude');
+    rmSync(join(computer.home, MEMORY_FOLDER, 'interview.md'));
+    await coordinator.syncNow();
+
+    await belongTo(next);
+    const wanted = [RULE, fact(1), leaving('April')].sort();
+    await coordinator.setItemPick(salary, 'include');
+    expect(await sharedThere()).toEqual(wanted);
+    computer.remember('leave', leaving('March'));
+    // A new checkout, and one that belonged to the other project until now.
+    await workIn('new', 'clone', 'shop');
+    expect(await sharedThere()).toEqual(wanted);
+  },
+);
 
 test('the question about a reworded line tells nothing new, and a yes brings it back for good', async () => {
   const { scene, standIn, computer, coordinator, noteOf } = await setUp();

@@ -21,6 +21,7 @@
  * | Another computer shares its new wording first | Neither sent from here, nor listed for the other agents here        |
  * | It was forgotten on another computer          | Held back here too, and reworded if a document tells what it said   |
  * | Only it is left out of what was one note      | The others stay shared, in every checkout                           |
+ * | Its folder belongs to another project by now  | Held back there too, until the user includes it there               |
  * | The user shares it again                      | Shared, with its earlier wordings, but none that still stands       |
  */
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
@@ -58,7 +59,9 @@ export async function holdBack(run: Run): Promise<void> {
   await noteTexts(run, here, forgotten);
   // A pass without the documents sends and delivers nothing, and could not tell which texts are new.
   if (run.pulled) await followTexts(run, here, gone, forgotten);
-  if (choicesOf(state) !== before) await storeChoices(run);
+  // What was held back while the folder belonged to another project is new to this one.
+  const hasMoved = state.lastReport && state.lastReport.project_id !== run.report.project_id;
+  if (hasMoved || choicesOf(state) !== before) await storeChoices(run);
 }
 
 /** Finds what became of the held texts, and turns that into picks and suppressions. */

@@ -105,8 +105,7 @@ async function findAlike(
   for (const item of items) {
     await restWhenDue();
     if (own.has(item.content_hash)) {
-      // Of notes and plans the service tells which are shared.
-      if (item.kind === 'skill') noteOther(item);
+      noteOther(item);
       continue;
     }
     const replaced = replacedBy(item);

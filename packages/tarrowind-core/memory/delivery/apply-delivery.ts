@@ -4,14 +4,21 @@ import type { DeliveryResult } from '@tarrowind/shared/app-records/memory-sync.t
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
-import { lockedIndex } from '@tarrowind/shared/failures/memory.ts';
+import { lockedIndex, openElsewhere } from '@tarrowind/shared/failures/memory.ts';
 import { type DeliveryOp, type DeliveryPlan, isWrite } from './delivery-plan.ts';
 import { type Edit, type EditOutcome, editFile, IN_USE, removeUnfinishedEdits } from './edit-file.ts';
 import { probeDeliveryPath, toByteText } from './file-text.ts';
-import { updateExcludeBlock } from './git-exclude.ts';
-import { locateGitExclude } from './git-queries.ts';
-import { stripManagedSections, upsertManagedSection } from './managed-section.ts';
-import { bearsOwnedMarker, hasUnsafeParent, isOwnedIndexFile, OWNED_PATHS, readerOf } from './owned-files.ts';
+import { IGNORED_PATHS, isInExcludeBlock, updateExcludeBlock } from './git-exclude.ts';
+import { isAgentsMdOurs, locateGitExclude } from './git-queries.ts';
+import { hasManagedSection, stripManagedSections, upsertManagedSection } from './managed-section.ts';
+import {
+  AGENTS_FILE,
+  bearsOwnedMarker,
+  hasUnsafeParent,
+  isOwnedIndexFile,
+  OWNED_PATHS,
+  readerOf,
+} from './owned-files.ts';
 import { planIndexDelivery } from './plan-delivery.ts';
 
 const NOT_OWNED = { skipped: 'file is not owned by Vextal Feryl' };
@@ -23,10 +30,13 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
   const result: DeliveryResult = { written: [], removed: [], unchanged: [], skipped: [], excludeUpdated: false };
   const [exclude] = await Promise.all([locateGitExclude(ferylRoot), tidyWorkspace(ferylRoot)]);
   const exclusions: EditOutcome[] = [];
+  const isOurs = exclude !== null && (await isAgentsMdOurs(exclude));
+  const onlyOurs = (paths: string[]) => paths.filter((path) => path !== AGENTS_FILE || isOurs);
+  const ignored = onlyOurs(excludePaths);
   if (exclude) {
     await removeUnfinishedEdits(dirname(exclude.file));
     // First, so that Git ignores a new file before it exists.
-    exclusions.push(await updateExcludeBlock(exclude, excludePaths, 'widen'));
+    exclusions.push(await updateExcludeBlock(exclude, { added: ignored }));
   }
 
   for (const op of ops) {
@@ -37,7 +47,7 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
       });
     let outcome: EditOutcome;
     if (await hasUnsafeParent(ferylRoot, path)) outcome = UNSAFE_PARENT;
-    else if (op.op === 'write_owned' && exclusions.includes(IN_USE)) outcome = NOT_IGNORED;
+    else if (isWrite(op) && ignored.includes(path) && exclusions.includes(IN_USE)) outcome = NOT_IGNORED;
     else outcome = await edit();
     if (outcome === 'changed') result[isWrite(op) ? 'written' : 'removed'].push(path);
     else if (outcome !== 'unchanged') result.skipped.push({ path, reason: outcome.skipped });
@@ -45,12 +55,28 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
   }
 
   if (exclude) {
-    const stillThere = await filesWithIndex(ferylRoot);
-    exclusions.push(await updateExcludeBlock(exclude, [...excludePaths, ...stillThere], 'narrow'));
+    const stillThere = onlyOurs(await filesWithIndex(ferylRoot));
+    // In another worktree the patterns are the same, so none goes while there are several.
+    const removed = exclude.shared ? [] : IGNORED_PATHS;
+    exclusions.push(await updateExcludeBlock(exclude, { removed, added: [...ignored, ...stillThere] }));
   }
   result.excludeUpdated = exclusions.includes('changed');
   if (exclusions.includes(IN_USE)) result.skipped.push({ path: '.git/info/exclude', reason: IN_USE.skipped });
   return result;
+}
+
+/**
+ * Lets Git see an AGENTS.md again in which a person has written. It was hidden in every worktree, so the memories leave
+ * them all first.
+ */
+export async function releaseAgentsMd(ferylRoot: string): Promise<void> {
+  const exclude = await locateGitExclude(ferylRoot);
+  if (!exclude || !(await isInExcludeBlock(exclude, AGENTS_FILE)) || (await isAgentsMdOurs(exclude))) return;
+  for (const root of exclude.roots) {
+    const outcome = await editFile(join(root, AGENTS_FILE), withoutSection);
+    if (outcome === IN_USE) throw new Failure(openElsewhere.of({ path: AGENTS_FILE }));
+  }
+  await updateExcludeBlock(exclude, { removed: [AGENTS_FILE] });
 }
 
 /** Which file of the project is locked, nobody would guess. */
@@ -75,11 +101,13 @@ function editFor(op: DeliveryOp): Edit {
     case 'write_owned':
       return (current) => (mayReplace(current) ? toByteText(op.content) : NOT_OWNED);
     case 'remove_section':
-      return (current) => current && (stripManagedSections(current) || null);
+      return withoutSection;
     case 'remove_owned':
       return (current) => (mayReplace(current) ? null : NOT_OWNED);
   }
 }
+
+const withoutSection: Edit = (current) => current && (stripManagedSections(current) || null);
 
 async function tidyWorkspace(root: string): Promise<void> {
   await removeUnfinishedEdits(root);
@@ -90,6 +118,7 @@ async function tidyWorkspace(root: string): Promise<void> {
 
 /** Also one that a person has made their own: the memories in it are still not for the repository. */
 async function filesWithIndex(root: string): Promise<string[]> {
-  const found = await Promise.all(OWNED_PATHS.map((path) => probeDeliveryPath(join(root, path))));
-  return OWNED_PATHS.filter((_, at) => found[at]?.kind === 'file' && bearsOwnedMarker(found[at].text));
+  const found = await Promise.all(IGNORED_PATHS.map((path) => probeDeliveryPath(join(root, path))));
+  const hasIndex = (text: string) => bearsOwnedMarker(text) || hasManagedSection(text);
+  return IGNORED_PATHS.filter((_, at) => found[at]?.kind === 'file' && hasIndex(found[at].text));
 }

@@ -26,7 +26,7 @@ export interface DeliveryPlan {
   hosts: HostDeliveryStatus[];
   /** The writes come first, so that no agent is without an index in between. */
   ops: DeliveryOp[];
-  /** The files of our own that the plan writes. */
+  /** The files with memories that the plan writes. Git ignores those that are ours alone. */
   excludePaths: string[];
 }
 

@@ -11,13 +11,14 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { OWNED_MARKER } from '../shared-index/targets.ts';
-import { applyIndexDelivery, removeIndexDelivery } from './apply-delivery.ts';
+import { applyIndexDelivery, releaseAgentsMd, removeIndexDelivery } from './apply-delivery.ts';
 import { checkDeliveryInvariants, type DeliveryPlan } from './delivery-plan.ts';
 import { checkAgentsMdTracking } from './git-queries.ts';
 import { CLAUDE_IMPORT_SECTION } from './managed-section.ts';
@@ -223,17 +224,59 @@ test('two workspaces of one repository share the exclude block, and a line by ha
 test('what leaves one worktree stays out of Git in the other, until that is the only one', async () => {
   const { main, worktree } = checkoutWithWorktree(temporaryFolder());
   for (const root of [main, worktree]) await deliver(root);
-  expect(untracked(worktree)).toEqual(['AGENTS.md', 'CLAUDE.md']);
+  expect(untracked(worktree)).toEqual(['CLAUDE.md']);
   await removeIndexDelivery(main);
-  expect(untracked(worktree)).toEqual(['AGENTS.md', 'CLAUDE.md']);
+  expect(untracked(worktree)).toEqual(['CLAUDE.md']);
   await deliver(main);
   await removeIndexDelivery(worktree);
-  expect(untracked(main)).toEqual(['AGENTS.md', 'CLAUDE.md']);
+  expect(untracked(main)).toEqual(['CLAUDE.md']);
 
   git(main, 'worktree', 'remove', '--force', worktree);
   await removeIndexDelivery(main);
   expect(readFileSync(join(main, '.git/info/exclude'), 'utf8')).not.toContain('vextal');
 });
+
+test('Git sees an AGENTS.md once a person writes there, and no worktree keeps memories in one unasked', async () => {
+  const { main, worktree } = checkoutWithWorktree(temporaryFolder());
+  for (const root of [main, worktree]) await deliver(root);
+  await releaseAgentsMd(main);
+  expect([untracked(main), untracked(worktree)]).toEqual([['CLAUDE.md'], ['CLAUDE.md']]);
+
+  appendFileSync(join(main, 'AGENTS.md'), 'Use tabs.\n');
+  const published = new Set<string>();
+  watchEffects(() => {
+    for (const root of [main, worktree]) {
+      if (untracked(root).includes('AGENTS.md')) published.add(filesOf(root)['AGENTS.md'] ?? '');
+    }
+  });
+  await releaseAgentsMd(worktree);
+  watchEffects();
+  expect([...published].join()).not.toContain('Never on Fridays');
+  expect([untracked(main), untracked(worktree)]).toEqual([['AGENTS.md', 'CLAUDE.md'], ['CLAUDE.md']]);
+  expect([filesOf(main)['AGENTS.md'], filesOf(worktree)['AGENTS.md']]).toEqual(['Use tabs.\n', undefined]);
+  for (const root of [main, worktree]) {
+    expect(await checkAgentsMdTracking(root)).toMatchObject({ enabled: false, promptUser: true });
+  }
+  // After a yes the person's file is still theirs to commit, whatever the other worktree is given.
+  for (const root of [main, worktree]) await deliver(root);
+  expect(untracked(main)).toContain('AGENTS.md');
+});
+
+test.each(['.gitignore', '.git/info/exclude'])(
+  'an AGENTS.md that a person ignores by %s keeps its memories',
+  async (file) => {
+    const root = repository({ [file]: '/AGENTS.md\n' });
+    await deliver(root);
+    appendFileSync(join(root, 'AGENTS.md'), 'Use tabs.\n');
+    await releaseAgentsMd(root);
+    expect(await checkAgentsMdTracking(root)).toMatchObject({ enabled: true, promptUser: false });
+    await deliver(root);
+    const before = readFiles(root);
+    await releaseAgentsMd(root);
+    expect(readFiles(root)).toEqual(before);
+    expect(before['AGENTS.md']).toContain('Never on Fridays');
+  },
+);
 
 test('works outside Git', async () => {
   expect(await deliver(temporaryFolder())).toMatchObject({ written: { length: 3 }, excludeUpdated: false });
@@ -244,7 +287,11 @@ test('an AGENTS.md that Git tracks, or may track, needs the consent of the user'
   const reason = async (folder = root) => (await checkAgentsMdTracking(folder)).reason;
   expect(await reason()).toBe('agents_md_absent');
   writeFiles(root, { 'AGENTS.md': '' });
-  expect(await reason()).toBe('agents_md_untracked');
+  expect(await checkAgentsMdTracking(root)).toEqual({
+    enabled: true,
+    promptUser: false,
+    reason: 'agents_md_untracked',
+  });
   git(root, 'add', '.');
   expect(await checkAgentsMdTracking(root)).toEqual({ enabled: false, promptUser: true, reason: 'agents_md_tracked' });
 

@@ -1,40 +1,50 @@
-/** Keeps our rule files out of Git by a block in the repository's own exclude file, which is never committed. */
+/** Keeps files that are ours alone out of Git by a block in the repository's own exclude file, which is never committed. */
 import { type EditOutcome, editFile } from './edit-file.ts';
-import { linesOf, toByteText } from './file-text.ts';
+import { linesOf, probeDeliveryPath, toByteText } from './file-text.ts';
 import type { ExcludeLocation } from './git-queries.ts';
-import { OWNED_PATHS } from './owned-files.ts';
+import { AGENTS_FILE, OWNED_PATHS } from './owned-files.ts';
 
 const FIRST_LINE = '# vextal:shared-memory:start v1 (generated Feryl index files)';
 const LAST_LINE = '# vextal:shared-memory:end';
 
-/**
- * Lists these paths in the block, beside those listed already ("widen") or in their place ("narrow"). The patterns of
- * another workspace in the same repository always stay. In another worktree they are the same as ours, so none goes
- * while there are several.
- */
+/** What the block may list. */
+export const IGNORED_PATHS = [...OWNED_PATHS, AGENTS_FILE];
+
+/** Takes paths out of the block and puts others in. The patterns of another workspace in the same repository stay. */
 export function updateExcludeBlock(
-  { file, prefix, shared }: ExcludeLocation,
-  paths: string[],
-  way: 'widen' | 'narrow',
+  { file, prefix }: ExcludeLocation,
+  { removed = [], added = [] }: { removed?: string[]; added?: string[] },
 ): Promise<EditOutcome> {
-  const patternOf = (path: string) => toByteText(`/${prefix}${path}`.replace(/[\\*?[\]]/g, '\\$&'));
-  const replaced = new Set(way === 'narrow' && !shared ? OWNED_PATHS.map(patternOf) : []);
+  const gone = new Set(removed.map((path) => patternOf(prefix, path)));
   return editFile(file, (current) => {
     const next = withPatterns(current ?? '', (listed) => [
-      ...listed.filter((pattern) => !replaced.has(pattern)),
-      ...paths.map(patternOf),
+      ...listed.filter((pattern) => !gone.has(pattern)),
+      ...added.map((path) => patternOf(prefix, path)),
     ]);
     return next === (current ?? '') ? current : next;
   });
 }
 
-function withPatterns(text: string, choose: (listed: string[]) => string[]): string {
+export async function isInExcludeBlock({ file, prefix }: ExcludeLocation, path: string): Promise<boolean> {
+  const found = await probeDeliveryPath(file);
+  return found.kind === 'file' && findBlock(found.text).listed.includes(patternOf(prefix, path));
+}
+
+function patternOf(prefix: string, path: string): string {
+  return toByteText(`/${prefix}${path}`.replace(/[\\*?[\]]/g, '\\$&'));
+}
+
+function findBlock(text: string) {
   const lines = linesOf(text);
   const first = lines.findIndex((line) => line.trimEnd() === FIRST_LINE);
   const last = lines.findIndex((line, at) => at > first && line.trimEnd() === LAST_LINE);
   const inside = first >= 0 && last > first ? lines.slice(first + 1, last) : [];
+  return { lines, first, last, inside, listed: inside.filter(isOurPattern).map((line) => line.trimEnd()) };
+}
 
-  const patterns = [...new Set(choose(inside.filter(isOurPattern).map((line) => line.trimEnd())))].sort();
+function withPatterns(text: string, choose: (listed: string[]) => string[]): string {
+  const { lines, first, last, inside, listed } = findBlock(text);
+  const patterns = [...new Set(choose(listed))].sort();
   const block = patterns.length > 0 ? `${[FIRST_LINE, ...patterns, LAST_LINE].join('\n')}\n` : '';
   if (first < 0) return text + (block && text && !text.endsWith('\n') ? '\n' : '') + block;
   const theirs = inside.filter((line) => !isOurPattern(line));
@@ -42,5 +52,5 @@ function withPatterns(text: string, choose: (listed: string[]) => string[]): str
 }
 
 function isOurPattern(line: string): boolean {
-  return line.startsWith('/') && OWNED_PATHS.some((path) => line.trimEnd().endsWith(`/${path}`));
+  return line.startsWith('/') && IGNORED_PATHS.some((path) => line.trimEnd().endsWith(`/${path}`));
 }

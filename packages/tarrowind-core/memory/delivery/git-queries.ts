@@ -1,12 +1,14 @@
 /** What memory sync asks Git about a workspace. */
-import { readdir } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { askGit, type GitAnswer } from '@tarrowind/shared/workspace/ask-git.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
-import { statusOf } from './file-text.ts';
+import { probeDeliveryPath, statusOf } from './file-text.ts';
+import { isOursAlone } from './managed-section.ts';
+import { AGENTS_FILE } from './owned-files.ts';
 
 /** Git's own code for it. */
 const NO_REPOSITORY = 128;
@@ -27,6 +29,8 @@ export interface ExcludeLocation {
   prefix: string;
   /** The repository has other worktrees, for which the same file counts. */
   shared: boolean;
+  /** The root, and where it would lie in each of them. */
+  roots: string[];
 }
 
 /** Whether others may have chosen what a file says, because Git shares it or a link in place of its folder. */
@@ -46,7 +50,10 @@ async function mayBeInIndex(file: string): Promise<boolean> {
   return (await runGitQuery(checkout, ['ls-files', '--error-unmatch', '--', pattern])).code !== 1;
 }
 
-/** A tracked AGENTS.md reaches the user's collaborators, so the index goes there only once the user allows it. */
+/**
+ * An AGENTS.md that Git tracks, or would with the next `git add .`, reaches the user's collaborators. So the index goes
+ * there only once the user allows it. Git ignores one that is ours alone.
+ */
 export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMdTracking> {
   const look = (name: string) => statusOf(join(ferylRoot, name)).catch(() => undefined);
   const exists = !!(await look('AGENTS.md'));
@@ -54,7 +61,16 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
   // Only 1 says "not tracked": Git also fails in a repository of another owner. In a linked worktree ".git" is a file.
   const mayBeTracked = code !== 1 && exists && !!(await look('.git'));
   if (code === 0 || mayBeTracked) return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };
-  return { enabled: true, promptUser: false, reason: exists ? 'agents_md_untracked' : 'agents_md_absent' };
+  const exclude = code === 1 ? await locateGitExclude(ferylRoot) : null;
+  const isTheirs = exclude !== null && !(await isAgentsMdOurs(exclude));
+  const isPublic = isTheirs && (await runGitQuery(ferylRoot, ['check-ignore', '--quiet', AGENTS_FILE])).code !== 0;
+  return { enabled: !isPublic, promptUser: isPublic, reason: exists ? 'agents_md_untracked' : 'agents_md_absent' };
+}
+
+/** Whether nobody but us has a line in it. What a person writes in one worktree is to come into the others. */
+export async function isAgentsMdOurs({ roots }: ExcludeLocation): Promise<boolean> {
+  const found = await Promise.all(roots.map((root) => probeDeliveryPath(join(root, AGENTS_FILE))));
+  return found.every((file) => file.kind === 'missing' || (file.kind === 'file' && isOursAlone(file.text)));
 }
 
 /** Null outside a work tree, and where a path has a line break, which no pattern can hold. */
@@ -65,8 +81,18 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
   if (code !== 0 || !named) return null;
   // Git's relative path starts from where the root really is.
   const file = resolve(await realpathOrResolved(ferylRoot), named);
-  const linked = await readdir(resolve(file, '../../worktrees')).catch(() => []);
-  return { file, prefix, shared: linked.length > 0 };
+  const gitFolder = resolve(file, '../..');
+  const linked = await readdir(join(gitFolder, 'worktrees')).catch(() => []);
+  const dotGits = await Promise.all(
+    linked.map(async (name) => {
+      const folder = join(gitFolder, 'worktrees', name);
+      return resolve(folder, (await readFile(join(folder, 'gitdir'), 'utf8').catch(() => '')).trimEnd());
+    }),
+  );
+  // That of a bare clone has no checkout beside it.
+  const others = [gitFolder, ...dotGits].filter((path) => basename(path) === '.git');
+  const roots = [ferylRoot, ...others.map((dotGit) => join(dirname(dotGit), prefix))];
+  return { file, prefix, shared: linked.length > 0, roots };
 }
 
 /** Asks only once about a repository that stays as it is, so that a pass without news starts no process. */
@@ -84,9 +110,11 @@ async function runGitQuery(folder: string, args: string[]): Promise<GitAnswer> {
 
 /** Git replaces its index and settings whole, which shows in their folder. A linked worktree has them elsewhere. */
 async function stampOfRepository(checkout: string): Promise<string | undefined> {
-  const status = await statusOf(join(checkout, '.git')).catch(() => undefined);
-  const hasSettled = status && Date.now() - Number(status.ctimeMs) > SETTLED_MS;
-  return hasSettled && status.isDirectory() ? `${status.ino} ${status.ctimeNs}` : undefined;
+  const places = ['.git', '.git/info/exclude', '.gitignore'].map((name) => join(checkout, name));
+  const found = await Promise.all(places.map((place) => statusOf(place).catch(() => undefined)));
+  const hasSettled = found.every((status) => !status || Date.now() - Number(status.ctimeMs) > SETTLED_MS);
+  if (!hasSettled || !found[0]?.isDirectory()) return undefined;
+  return found.map((status) => status && `${status.ino} ${status.ctimeNs}`).join();
 }
 
 /**

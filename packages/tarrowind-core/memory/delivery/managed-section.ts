@@ -28,6 +28,11 @@ export function hasManagedSection(text: string): boolean {
   return findSections(splitMark(text)[1]).length > 0;
 }
 
+/** Whether nobody but us has a line in it. */
+export function isOursAlone(text: string): boolean {
+  return stripManagedSections(text).trim() === '';
+}
+
 /** Puts the section in place of the first one, or at the end. Any others go. */
 export function upsertManagedSection(text: string, section: string): string {
   const [mark, found] = splitMark(text);

@@ -8,6 +8,8 @@ import { linesOf, splitMark, statusOf, wordsOf } from './file-text.ts';
 import { conflictMarker } from './merge-conflicts.ts';
 
 export const CLAUDE_INDEX_FILE = '.vextal/agent-memory.md';
+/** The project's own. It holds the index only in a section. */
+export const AGENTS_FILE = 'AGENTS.md';
 
 /** Where an agent has two, the second is the older place. Codex has none. */
 const RULE_FILES: Record<SyncedHost, readonly string[]> = {

@@ -14,6 +14,7 @@ import { checkDeliveryInvariants, type DeliveryPlan, type RemoveOp, type WriteOp
 import { type PathProbe, probeDeliveryPath, splitMark, statusOf } from './file-text.ts';
 import { CLAUDE_IMPORT_SECTION, hasManagedSection } from './managed-section.ts';
 import {
+  AGENTS_FILE,
   CLAUDE_INDEX_FILE,
   DELIVERY_HOSTS,
   hasUnsafeParent,
@@ -34,7 +35,7 @@ export interface DeliveryRequest {
   plans?: IndexPlan[];
 }
 
-const AGENTS_MD: DeliveryTarget = { kind: 'agents_md_section', path: 'AGENTS.md' };
+const AGENTS_MD: DeliveryTarget = { kind: 'agents_md_section', path: AGENTS_FILE };
 const CLAUDE_MD: DeliveryTarget = { kind: 'claude_md_section', path: 'CLAUDE.md' };
 const IMPORTS_AGENTS_MD = /^[ \t]*@(\.\/)?AGENTS\.md[ \t]*$/m;
 
@@ -76,7 +77,10 @@ export async function planIndexDelivery(request: DeliveryRequest): Promise<Deliv
     overridePresent: workspace.overridePresent,
     hosts,
     ops: [...writes, ...planRemovals(workspace, writes)],
-    excludePaths: writes.flatMap(({ op, target }) => (op === 'write_owned' ? [target.path] : [])).sort(),
+    excludePaths: writes
+      .map(({ target }) => target.path)
+      .filter((path) => path !== CLAUDE_MD.path)
+      .sort(),
   };
   checkDeliveryInvariants(plan, detected);
   return plan;

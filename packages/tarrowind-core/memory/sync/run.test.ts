@@ -20,7 +20,10 @@ async function fullHome() {
   const scene = await SyncScene.start();
   const computer = new TestComputer(temporaryFolder(), patientClient(scene.accessToken));
   writeAgentHomes({ home: computer.home, root: computer.ferylRoot });
-  await computer.choose((state) => Object.assign(state.hosts, { codex: { included: true } }));
+  await computer.choose((state) => {
+    state.hosts.codex = { included: true };
+    state.delivery = { agentsMd: true, prompt: 'answered' };
+  });
   return { scene, computer, read: (name: string) => readFileSync(join(computer.ferylRoot, name), 'utf8') };
 }
 
@@ -180,21 +183,29 @@ test('files that are open in another program are named, and have their turn in t
   });
 });
 
-test('a committed AGENTS.md loses the section and raises a question; a yes brings it back', async () => {
+test('an AGENTS.md that Git shares, or is about to, carries memories only after a yes', async () => {
   const { computer, read } = await fullHome();
+  await computer.choose((state) => Object.assign(state.delivery, { agentsMd: null, prompt: 'none' }));
   // As many teams have it, so that Claude Code reads the same.
   rmSync(join(computer.ferylRoot, 'CLAUDE.md'));
   symlinkSync('AGENTS.md', join(computer.ferylRoot, 'CLAUDE.md'));
   const git = (...words: string[]) => execFileSync('git', words, { cwd: computer.ferylRoot, encoding: 'utf8' });
-  await computer.sync();
+  const isAsked = async () => {
+    const { delivery, hosts } = await computer.sync();
+    expect(delivery).toMatchObject({ agentsMd: false, prompt: 'pending' });
+    expect(hosts.slice(0, 2).map(({ status }) => status)).toEqual(['search_only', 'search_only']);
+    expect(read('AGENTS.md')).toBe('# Harbor Shop\n\nRun the tests before you commit.\n');
+  };
+  await isAsked();
+  computer.write('shop/.gitignore', 'AGENTS.md');
+  expect((await computer.sync()).delivery).toMatchObject({ agentsMd: true, prompt: 'none' });
   expect(read('AGENTS.md')).toContain('Refund rounding');
 
+  computer.write('shop/.gitignore', '');
+  await isAsked();
   git('add', '.');
   expect(git('ls-files', '.vextal')).toBe('');
-  const { delivery, hosts } = await computer.sync();
-  expect(delivery).toMatchObject({ agentsMd: false, prompt: 'pending' });
-  expect(hosts.slice(0, 2).map(({ status }) => status)).toEqual(['search_only', 'search_only']);
-  expect(read('AGENTS.md')).toBe('# Harbor Shop\n\nRun the tests before you commit.\n');
+  await isAsked();
 
   await computer.choose((state) => Object.assign(state.delivery, { agentsMd: true, prompt: 'answered' }));
   expect((await computer.sync()).delivery).toMatchObject({ agentsMd: true, prompt: 'answered' });

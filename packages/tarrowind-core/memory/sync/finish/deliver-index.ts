@@ -7,9 +7,10 @@ import { told } from '@tarrowind/shared/failures/told.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { FERYL_HOST_ORDER, memoryHosts, type SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
-import { applyIndexDelivery, removeIndexDelivery } from '../../delivery/apply-delivery.ts';
+import { applyIndexDelivery, releaseAgentsMd, removeIndexDelivery } from '../../delivery/apply-delivery.ts';
+import type { DeliveryPlan } from '../../delivery/delivery-plan.ts';
 import { IN_USE } from '../../delivery/edit-file.ts';
-import { checkAgentsMdTracking } from '../../delivery/git-queries.ts';
+import { type AgentsMdTracking, checkAgentsMdTracking } from '../../delivery/git-queries.ts';
 import { planIndexDelivery } from '../../delivery/plan-delivery.ts';
 import { isHostIncluded } from '../../store/state.ts';
 import { documentHosts, isFrozenDocument } from '../document-metadata.ts';
@@ -41,6 +42,7 @@ export async function deliverIndex(run: Run, hosts: SyncedHost[]): Promise<void>
   const { mode, dryRun, delivery } = run.report;
   await run.lock?.renew();
   try {
+    if (!dryRun) await releaseAgentsMd(run.options.ferylRoot);
     if (mode === 'paid' && !dryRun) {
       delivery.result = await removeIndexDelivery(run.options.ferylRoot);
       delivery.mode = 'removed';
@@ -57,9 +59,11 @@ export async function deliverIndex(run: Run, hosts: SyncedHost[]): Promise<void>
 async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> {
   const { report } = run;
   const { delivery, dryRun } = report;
-  const agentsMdDelivery = await agentsMdConsent(run);
+  // Until the user says, AGENTS.md may carry the index only while Git does not share it with others.
+  const decided = run.state.delivery.agentsMd;
+  const tracking = decided === null ? await checkAgentsMdTracking(run.options.ferylRoot) : undefined;
+  const agentsMdDelivery = decided ?? tracking?.enabled ?? false;
   delivery.agentsMd = agentsMdDelivery;
-  delivery.prompt = run.state.delivery.prompt;
   const isHeld = heldDocuments(run);
   const plan = await planIndexDelivery({
     ferylRoot: run.options.ferylRoot,
@@ -78,6 +82,8 @@ async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> 
       }),
   });
   delivery.hosts = plan.hosts;
+  if (tracking) noteQuestion(run, tracking, plan);
+  delivery.prompt = run.state.delivery.prompt;
   if (dryRun) return;
   delivery.result = await applyIndexDelivery(plan);
   delivery.mode = 'index';
@@ -86,12 +92,10 @@ async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> 
   }
 }
 
-/** Until the user says, AGENTS.md may carry the index only while Git does not share it with others. */
-async function agentsMdConsent({ state: { delivery }, options }: Run): Promise<boolean> {
-  if (delivery.agentsMd !== null) return delivery.agentsMd;
-  const { enabled, promptUser } = await checkAgentsMdTracking(options.ferylRoot);
-  if (promptUser && delivery.prompt === 'none') delivery.prompt = 'pending';
-  return enabled;
+/** While the user has yet to commit their AGENTS.md, it is a question only if an agent reads the index nowhere else. */
+function noteQuestion({ state }: Run, { promptUser, reason }: AgentsMdTracking, { hosts }: DeliveryPlan): void {
+  const isMissed = reason === 'agents_md_tracked' || hosts.some(({ status }) => status === 'search_only');
+  if (state.delivery.prompt !== 'answered') state.delivery.prompt = promptUser && isMissed ? 'pending' : 'none';
 }
 
 /** What the user wrote comes first, then what the agents disagree about. */

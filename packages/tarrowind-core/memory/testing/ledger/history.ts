@@ -107,6 +107,7 @@ async function setScene(seed: number): Promise<Scene> {
   const machines = ['A', 'B'].map((name) => new Machine(name, scene.computer()));
   for (const machine of machines) {
     machine.computer.write('.codex/config.toml', '[features]\nmemories = true\n');
+    await machine.computer.choose(({ delivery }) => Object.assign(delivery, { agentsMd: true, prompt: 'answered' }));
     await machine.app.setHostIncluded('codex', true);
     ledger.noteFiles(machine);
   }

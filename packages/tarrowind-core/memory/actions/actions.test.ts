@@ -251,9 +251,13 @@ describe('forgetting', () => {
     expect(JSON.stringify(await standIn.requests())).not.toContain(fact(1));
   });
 
-  test('a pass that cannot tell what was forgotten sends no question', async () => {
+  test('a pass that is broken off, or cannot tell what was forgotten, sends no question', async () => {
     const { scene, standIn, computer, coordinator } = await synced();
     await standIn.update('documents', (await scene.documents())[0]!.id, { body: 'Edited in Vextal.' });
+    computer.remember('refunds', fact(2));
+    expect((await computer.sync({ signal: AbortSignal.abort() })).suggestions).toHaveLength(1);
+    expect(await standIn.read('suggestions')).toEqual([]);
+
     const item_key = computer.remember('refunds', fact(1));
     await coordinator.forget({ items: [{ host: 'claude', item_key, content_hash: contentHash(fact(1)) }] });
     computer.remember('refunds', fact(2));

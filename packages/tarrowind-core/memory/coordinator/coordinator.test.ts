@@ -8,6 +8,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { acquireMemorySyncLock } from '../store/workspace-lock.ts';
 import { fact, outcomes, SyncScene } from '../testing/sync-scene.ts';
 import { coordinatorOf } from '../testing/test-coordinator.ts';
+import type { MemorySyncCoordinator } from './coordinator.ts';
 import { Schedule } from './schedule.ts';
 
 afterEach(() => {
@@ -237,18 +238,35 @@ test('choices made at once take effect in their order, past one that fails', asy
   });
 });
 
-test('stopping waits for the write in hand, and not for the rest', async () => {
+type Press = (on: MemorySyncCoordinator, other: { itemKey: string; key: string }) => Promise<unknown>;
+
+test.each<[string, Press, number]>([
+  ['a quit leaves the rest for the next start', (on) => on.stop(), 1],
+  ['a quit right after a choice does so too', (on) => Promise.all([on.setAgentsMdDelivery(false), on.stop()]), 1],
+  ['another memory can still be left out', (on, { itemKey }) => on.setItemPick(itemKey, 'exclude'), 2],
+  ['another can still be kept from the others', (on, { key }) => on.forget({ key, reason: 'stop_sharing' }), 2],
+  ['a choice that fails keeps back nothing', (on) => on.setItemPick('', null).catch(() => on.previewHost('codex')), 3],
+  ['a preview disturbs nothing', (on) => on.previewHost('codex'), 3],
+])('while the first of three memories is sent and a pass waits, %s', async (_, press, expected) => {
   const { scene, computer, coordinator } = await setUp();
-  for (const number of [1, 2, 3]) computer.remember(`note-${number}`, fact(number));
+  const itemKeys = new Map(
+    [1, 2, 3].map((number) => [fact(number), computer.remember(`note-${number}`, fact(number))]),
+  );
+  const { notes } = (await coordinator.refresh())!;
   const write = computer.api.ferylWriteDocument;
-  const stopped = Promise.withResolvers<void>();
-  vi.spyOn(computer.api, 'ferylWriteDocument').mockImplementation((document) => {
-    stopped.resolve(coordinator.stop());
+  const pressed = Promise.withResolvers<unknown>();
+  let other = '';
+  vi.spyOn(computer.api, 'ferylWriteDocument').mockImplementationOnce((document) => {
+    const [text, itemKey] = [...itemKeys].find(([one]) => !JSON.stringify(document).includes(one))!;
+    other = text;
+    const { key } = notes.find(({ item_keys }) => item_keys.includes(itemKey))!;
+    pressed.resolve(press(coordinator, { itemKey, key }));
     return write(document);
   });
-  coordinator.start();
-  await stopped.promise;
-  expect([(await scene.liveTexts()).length, Object.keys((await computer.state()).docs.memory).length]).toEqual([1, 1]);
+  await Promise.all([coordinator.syncNow(), coordinator.syncNow(), pressed.promise]);
+  const sent = (await scene.documents()).map(({ body }) => body.trim());
+  expect([sent.length, sent.includes(other)]).toEqual([expected, expected === 3]);
+  expect(Object.keys((await computer.state()).docs.memory)).toHaveLength(expected);
 });
 
 test('a note added after the state was damaged does not end the wait for "Sync now"', async () => {

@@ -109,11 +109,11 @@ export class MemorySyncCoordinator implements MemorySync {
   }
 
   syncNow() {
-    return this.#passes.queue.run(() => this.#passes.runOnce('manual', 'sync-now', { syncNow: true }));
+    return this.#passes.inTurn(() => this.#passes.runOnce('manual', 'sync-now', { syncNow: true }));
   }
 
   refresh() {
-    return this.#passes.queue.run(() => this.#passes.runOnce('manual', 'refresh', { dryRun: true }));
+    return this.#passes.inTurn(() => this.#passes.runOnce('manual', 'refresh', { dryRun: true }));
   }
 
   previewHost(host: PreviewHost) {
@@ -147,7 +147,7 @@ export class MemorySyncCoordinator implements MemorySync {
   }
 
   forget(request: ForgetRequest) {
-    return this.#inTurn(async (context) => {
+    return this.#breakingOff(async (context) => {
       // The service would refuse it halfway, and in private mode it must not learn even the item's name.
       await refuseWhilePaused(context);
       const { forgetSyncedItem } = await import('../actions/forget.ts');
@@ -185,20 +185,25 @@ export class MemorySyncCoordinator implements MemorySync {
       const { addMemoryNote } = await import('../actions/add-note.ts');
       return addMemoryNote(context.api, note);
     });
-    void this.#passes.queue.run(() => this.#passes.runOnce('manual', 'note'));
+    void this.#passes.inTurn(() => this.#passes.runOnce('manual', 'note'));
     return added;
   }
 
   #choose(reason: string, store: (context: Context) => Promise<void>) {
-    return this.#inTurn(async (context) => {
+    return this.#breakingOff(async (context) => {
       await store(context);
       return this.#passes.runOnce('manual', reason);
     });
   }
 
+  /** For what may keep a text back and ends with a pass of its own. */
+  #breakingOff<Result>(action: (context: Context) => Promise<Result>): Promise<Result> {
+    return this.#passes.breakingOff(() => this.#act(action));
+  }
+
   /** The context is asked for in turn, so that actions keep the order in which they were called. */
   #inTurn<Result>(action: (context: Context) => Promise<Result>): Promise<Result> {
-    return this.#passes.queue.run(() => this.#act(action));
+    return this.#passes.inTurn(() => this.#act(action));
   }
 
   /** Whatever the user asks for: of the service's refusals, they hear in our words. */

@@ -32,17 +32,20 @@ interface PassOptions {
 
 /** Runs the passes of memory sync, one at a time: at the start, regularly, after the agents wrote, and on demand. */
 export class Passes {
-  /** Whatever changes the state waits its turn here, so nothing in this app contends for the workspace's lock. */
-  readonly queue = new SerialQueue();
   readonly imported = new ImportedMemories();
   lastReport: FerylSyncReport | null = null;
   /** Why a pass could not run, until one has. */
   failure: Sentence | undefined;
 
   readonly #options: CoordinatorOptions;
+  /** Whatever changes the state waits its turn here, so nothing in this app contends for the workspace's lock. */
+  readonly #queue = new SerialQueue();
   readonly #schedule = new Schedule((reason) => this.#runAuto(reason));
   readonly #watch = new FolderWatch(() => this.#schedule.noteSourceEvent());
+  /** For the passes of all turns that have been asked for since it was made. */
   #stopping = new AbortController();
+  /** That of the turn under way. */
+  #signal = this.#stopping.signal;
   #running = false;
   #autoWaits = false;
   #lackedContext = false;
@@ -68,8 +71,35 @@ export class Passes {
   async stop(): Promise<void> {
     this.#schedule.stop();
     this.#stopping.abort();
-    await this.queue.run(() => this.#watch.follow([]));
+    await this.#queue.run(() => this.#watch.follow([]));
     this.#stopping = new AbortController();
+  }
+
+  inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const { signal } = this.#stopping;
+    return this.#queue.run(() => {
+      this.#signal = signal;
+      return work();
+    });
+  }
+
+  /**
+   * From now on no pass that runs or waits begins another write: its text may be the one that this work keeps back. The
+   * pass at the end of the work sends the rest.
+   */
+  async breakingOff<T>(work: () => Promise<T>): Promise<T> {
+    // While the app quits, this one's pass is to be broken off too.
+    if (!this.#stopping.signal.aborted) {
+      this.#stopping.abort();
+      this.#stopping = new AbortController();
+    }
+    try {
+      return await this.inTurn(work);
+    } catch (failure) {
+      // It ended before its pass.
+      void this.inTurn(() => this.runOnce('manual', 'rest'));
+      throw failure;
+    }
   }
 
   /** Someone who has just signed in or linked the folder should not wait for the regular pass. */
@@ -84,7 +114,7 @@ export class Passes {
    * at once bring about no pass after the other by this: only news or the regular pass puts a checkout out of step.
    */
   noteCheckout(ferylRoot: string): void {
-    void this.queue.run(async () => {
+    void this.inTurn(async () => {
       // The agent asks for its context just now.
       await restWhenDue();
       if (this.#schedule.stopped) return;
@@ -138,7 +168,7 @@ export class Passes {
   async #runAuto(reason: string): Promise<void> {
     if (this.#autoWaits) return;
     this.#autoWaits = true;
-    await this.queue.run(async () => {
+    await this.inTurn(async () => {
       this.#autoWaits = false;
       if (!this.#schedule.stopped) await this.runOnce('auto', reason);
     });
@@ -150,7 +180,6 @@ export class Passes {
     const pause = await this.#pauseOf(context);
     const dryRun = options.dryRun || pause !== null;
     const { runMemorySync } = await import('../sync/run.ts');
-    const { signal } = this.#stopping;
     const extraItems = this.imported.of(projectId);
     const report = await runMemorySync({
       ...options,
@@ -163,7 +192,7 @@ export class Passes {
       trigger,
       dryRun,
       clientVersion,
-      signal,
+      signal: this.#signal,
       now,
     });
     report.blocked ??= pause;

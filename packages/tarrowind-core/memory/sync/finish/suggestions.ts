@@ -25,7 +25,7 @@ export async function exchangeSuggestions(run: Run): Promise<void> {
       ({ content_hash }) => /^[0-9a-f]{64}$/.test(content_hash) && !run.quoting.has(content_hash),
     );
     // A question quotes its source, which may be one that the user forgot or left out.
-    const knowsWhatIsUnwanted = run.pulled && run.suppressions && !run.state.damaged;
+    const knowsWhatIsUnwanted = run.pulled && run.suppressions && !state.damaged && !options.signal?.aborted;
     if (sendable.length > 0 && !report.dryRun && report.blocked !== 'private_mode' && knowsWhatIsUnwanted) {
       const suggestions = sendable.slice(0, MOST_SENT).map(toServiceSuggestion);
       await options.api.reportFerylSuggestions({ project_id: report.project_id, suggestions });

@@ -197,7 +197,8 @@ test.each(['request', 'input'])('a lost reply to "%s" never makes a second child
   expect(delegate.isPendingObservation({ action: 'observe', requestId }, waiting)).toBe(true);
   expect(await ask(0, 'Do it', 'call')).toMatchObject({ requestId, status: 'dispatched' });
   await expect(ask(0, 'Do something else', 'call')).rejects.toThrow(ATTENTION);
-  expect(await finish()).toMatchObject({ status: 'consumed', execution: { value: { text: 'Done' } } });
+  const done = { status: 'consumed', execution: { value: { text: 'Done' } } };
+  expect([await finish(), await observe(requestId)]).toMatchObject([done, done]);
   expect([service.rows.length, await delegate.pendingWork()]).toEqual([1, []]);
 });
 

@@ -45,7 +45,7 @@ describe('a look at a child that is at work', () => {
     ['takes no time', 0, 1],
     ['takes 15 seconds', 15_000, 1],
     ['waits for another one', 15_000, 2],
-  ])('goes on for most of a minute, also when it %s', async (_, lookMs, children) => {
+  ])('goes on for 40 seconds, also when it %s', async (_, lookMs, children) => {
     const { calls, look } = runThat(() => sleep(lookMs, 'at work'));
     const start = performance.now();
     const answered = Array.from({ length: children }, async (_, id) => {
@@ -55,7 +55,7 @@ describe('a look at a child that is at work', () => {
     await vi.runAllTimersAsync();
     for (const ms of await Promise.all(answered)) {
       expect(ms).toBeGreaterThanOrEqual(40_000);
-      expect(ms).toBeLessThan(55_000);
+      expect(ms).toBeLessThan(45_000);
     }
     expect(look.mock.calls.length).toBeLessThan(25);
   });

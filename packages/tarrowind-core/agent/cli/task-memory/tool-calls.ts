@@ -10,7 +10,7 @@ const MAX_OPERATIONS = 64;
 const MAX_OBSERVATIONS = 4096;
 const MAX_RESULT_BYTES = 128_000;
 const MAX_OBSERVED_BYTES = 4 * 1024 * 1024;
-/** When the last look at pending work may begin. It takes up to 15 seconds, and some agents give up after a minute. */
+/** For how long a call looks at pending work. Some agents give a call up after a minute. */
 const LOOKING_MS = 40_000;
 const LOOK_AGAIN_MS = 2000;
 
@@ -100,12 +100,20 @@ export class ToolCalls {
 
   /** Each "not yet" costs the agent a turn, so it is given only after a while. Other calls run between the looks. */
   async #answer(execute: () => Promise<Answer>): Promise<ToolResult> {
+    const { signal } = this.#options;
     const until = performance.now() + LOOKING_MS;
     let answer = await this.#queue.run(execute);
-    while (answer.isPending && performance.now() < until) {
-      await sleep(LOOK_AGAIN_MS, undefined, { signal: this.#options.signal });
-      answer = await this.#queue.run(() => (performance.now() < until ? execute() : answer));
-    }
+    const lookOn = async () => {
+      while (answer.isPending && performance.now() < until) {
+        await sleep(LOOK_AGAIN_MS, undefined, { signal });
+        await this.#queue.run(async () => {
+          if (performance.now() < until) answer = await execute();
+        });
+      }
+    };
+    const left = until - performance.now();
+    // A look may take long, or wait for those at other children. The next call gets what it still finds.
+    if (answer.isPending && left > 0) await Promise.race([lookOn(), sleep(left, undefined, { signal })]);
     return answer.result;
   }
 

@@ -41,7 +41,7 @@ const LEFT = {
   tone: 'warn',
   title: 'You’re no longer a member of this Vextal account',
   sentence:
-    'Tasks can’t start while this computer is signed in to it. Sign out, then sign in again with another account.',
+    'Tasks can’t start while this computer uses it. Sign out, then sign in again to use an account that you belong to.',
 } as const;
 
 export function accountTexts({ state, accountReady, error, identity }: AccountStatus): AccountTexts {

@@ -14,7 +14,7 @@ export interface WorkspaceRecord {
   account_id: string | null;
   project_id: string | null;
   project_name: string | null;
-  /** As in `ProjectResolution`. */
+  /** As in `ProjectResolution`. Beside a link, anything but "config" tells how the service matched the folder. */
   reason: string;
   hazard: WorkspaceHazard;
   /** The epoch for a folder known only from an agent's list of past projects. */
@@ -22,8 +22,8 @@ export interface WorkspaceRecord {
   last_resolved_at: string | null;
   /** The signature of the last wrong-account notice; empty once the hazard cleared. */
   notified_hazard?: string;
-  /** The project whose link the person kept after a review, and the remotes in this folder's family that spoke against it. */
-  kept_link?: { project_id: string; remotes: string[] };
+  /** What the person last kept here after a review: the link to that project, for a folder with these remotes. */
+  kept_link?: { project_id: string | null; remotes: string[] };
 }
 
 /** When a folder was last seen that is known only from an agent's list of past projects. */

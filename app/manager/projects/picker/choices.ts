@@ -5,6 +5,7 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { formatCount } from '../../../windows/copy/format-count.ts';
+import { hasHazard } from '../model/checkout.ts';
 import { projectSourceSummary } from '../model/names.ts';
 
 export const PAGE_SIZE = 40;
@@ -39,6 +40,8 @@ export interface Choices {
   projects: ProjectEntry[];
   accountId: string;
   currentLink: ProjectEntry | undefined;
+  /** The folders whose conflicts are settled by keeping it. */
+  inConflict: string[];
   selected: ProjectEntry | undefined;
   /** Stands second in the list. Choosing a row does not change it, or the arrow keys would swing between two rows. */
   leading: ProjectEntry | undefined;
@@ -61,6 +64,13 @@ export function projectPickerCurrentLink(
   return agreedProject(workspaces.filter(isObservedWorkspace), root, projects);
 }
 
+/** The folder, its worktrees, and the repositories inside it that follow its link. */
+function checkoutsOf(workspaces: readonly WorkspaceRow[], root: string): WorkspaceRow[] {
+  return workspaces.filter(
+    (row) => row.root_exists !== false && [row.root, row.canonical_root, row.owner_root].includes(root),
+  );
+}
+
 /** The project that all checkouts of the folder agree on, in the account that they name or in any. */
 function agreedProject(
   workspaces: readonly WorkspaceRow[],
@@ -68,10 +78,9 @@ function agreedProject(
   projects: readonly ProjectEntry[],
   inAnyAccount = false,
 ) {
-  const rows = workspaces.filter(
-    (row) => row.root_exists !== false && [row.root, row.canonical_root, row.owner_root].includes(root),
-  );
-  if (rows.length === 0 || rows.some(({ hazard }) => hazard === 'block')) return undefined;
+  const rows = checkoutsOf(workspaces, root);
+  // Whoever has linked such a folder can keep the link, as any other that is in conflict.
+  if (rows.length === 0 || rows.some((row) => row.hazard === 'block' && !row.explicitly_bound)) return undefined;
   return projects.find(({ id, accountId }) =>
     rows.every((row) => row.project_id === id && (inAnyAccount || row.account_id === accountId)),
   );
@@ -81,7 +90,7 @@ export function firstChoices(
   targets: { root: string; projects: ProjectEntry[] },
   catalog: ProjectCatalog,
   { accounts, defaultAccountId, catalogError }: Memberships,
-  { preferred, nativeContext }: PickerRequest,
+  { root, preferred, nativeContext }: PickerRequest,
 ): Choices {
   const allowed = accounts.map(({ id }) => id);
   const projects = targets.projects.filter(({ accountId }) => allowed.includes(accountId));
@@ -89,6 +98,13 @@ export function firstChoices(
   // Who links such a folder wants its own notes synced. An agent's task needs no link, which would reach all the clones.
   const currentLink =
     holdsClones && !nativeContext ? undefined : projectPickerCurrentLink(catalog, targets.root, projects);
+  // Projects shows the repositories inside the folder, too. One that has a project of its own at Vextal is left to it.
+  const isMeant = (row: WorkspaceRow) =>
+    [row.root, row.repository_root].some((place) => [targets.root, root].includes(place)) ||
+    (!nativeContext && row.reason === 'config');
+  const inConflict = checkoutsOf(catalog.workspaces, targets.root)
+    .filter((row) => hasHazard(row) && isMeant(row))
+    .map((row) => row.root);
   const selected =
     projects.find((project) => isSameProject(project, preferred)) ??
     currentLink ??
@@ -100,7 +116,8 @@ export function firstChoices(
   );
   if (!accountId) throw new Failure(catalogError ?? UNEXPLAINED);
   const blank = { search: '', limit: PAGE_SIZE, creating: false, newName: '' };
-  return { owner: targets.root, accounts, projects, accountId, currentLink, selected, leading: selected, ...blank };
+  const links = { currentLink, inConflict, selected, leading: selected };
+  return { owner: targets.root, accounts, projects, accountId, ...links, ...blank };
 }
 
 export function listedProjects({ projects, accountId, search, limit, currentLink, leading }: Choices) {

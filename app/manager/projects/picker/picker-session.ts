@@ -53,7 +53,7 @@ export class PickerSession {
   }
 
   apply(choices: Choices): Promise<void> {
-    const { owner, accountId, creating, selected, currentLink } = choices;
+    const { owner, accountId, creating, selected, currentLink, inConflict } = choices;
     return this.#work(async () => {
       await this.#checkAccount(accountId);
       const project = creating ? await this.#create(choices) : selected;
@@ -62,7 +62,9 @@ export class PickerSession {
       if (keeps) await this.#checkLink(owner, project);
       await this.#checkAccount(accountId);
       await this.#whileOpen<unknown>(
-        keeps ? bridge.keepProject(owner) : bridge.linkProject(owner, accountId, project.id),
+        keeps
+          ? Promise.all(inConflict.map((root) => bridge.keepProject(root)))
+          : bridge.linkProject(owner, accountId, project.id),
       );
 
       const { root, nativeContext } = this.request;

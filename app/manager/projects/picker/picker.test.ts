@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
 import { NEVER_SEEN, type WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
@@ -152,12 +153,27 @@ test.each([
   expect([choices.selected?.id, applyLabel(choices)]).toEqual(['Shop', label]);
 });
 
+test('who keeps a link settles what they were shown, but no repository inside that has a project of its own', () => {
+  const marked = (name: string, changes: Partial<WorkspaceRecord>) => {
+    const root = join(SHOP, name);
+    return shopFolder({ root, repository_root: root, hazard: 'warn', reason: 'config', ...changes });
+  };
+  const worktree = shopFolder({ root: '/trees/a', repository_root: SHOP, hazard: 'warn', reason: 'git-remote' });
+  const inside = [marked('api', { hazard: 'none' }), marked('till', {}), marked('tides', { reason: 'git-remote' })];
+  const catalog = catalogOf(marked('', {}), worktree, ...inside);
+  const settled = (root: string, nativeContext: boolean) =>
+    firstChoices(targetsOf(catalog), catalog, catalog, { root, nativeContext }).inConflict;
+  expect(settled(SHOP, false)).toEqual([SHOP, '/trees/a', '/work/shop/till']);
+  expect(settled(SHOP, true)).toEqual([SHOP, '/trees/a']);
+});
+
 test.each([
   [{ root: '/trees/a' }, 'Shop'],
   [{ root: '/trees/a', project_id: 'P10' }, undefined],
   [{ root: '/trees/a', project_id: 'P10', root_exists: false }, 'Shop'],
   [{ root: '/trees/a', project_id: 'P10', last_seen_at: NEVER_SEEN }, 'Shop'],
   [{ root: '/trees/a', hazard: 'block' as const }, undefined],
+  [{ root: '/trees/a', hazard: 'block' as const, explicitly_bound: true }, 'Shop'],
 ])('with a worktree %j the current link is %s', (worktree, id) => {
   const { projects } = targetsOf(manyProjects());
   expect(projectPickerCurrentLink(catalogOf(shopFolder(), shopFolder(worktree)), SHOP, projects)?.id).toBe(id);

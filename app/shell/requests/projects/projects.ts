@@ -58,7 +58,8 @@ export function answerProjects(shell: Shell): Route[] {
     keepProject: {
       from: 'manager',
       takes: 1,
-      run: ([root]) => thenRefreshTray(shell, engine().links.keepLink(requireWorkspaceRoot(root))),
+      run: ([root]) =>
+        thenRefreshTray(shell, engine().services.workspaces.registry.keepLink(requireWorkspaceRoot(root))),
     },
     unlinkProject: {
       from: 'manager',

@@ -22,7 +22,7 @@ export const projects = area('projects', {
   createSetupProject: ask<[accountId: string, name: string], CreatedProject>(),
   getProjectTargets: ask<[root: string], ProjectLinkTargets>(),
   linkProject: ask<[root: string, accountId: string, projectId: string], WorkspaceRecord>(),
-  /** Settles what is in conflict with the folder's link. */
+  /** The person has reviewed the folder's link, and it stands. */
   keepProject: ask<[root: string], void>(),
   unlinkProject: ask<[root: string], WorkspaceRecord>(),
   forgetMissingProject: ask<[root: string], void>(),

@@ -128,7 +128,7 @@ describe('links', () => {
     await link(main);
     expect(await engine.status.scanWorkspaces()).toMatchObject([{ ...inShop, hazard: 'warn' }]);
     const written = statSync(workspaceBindingPath(main));
-    await engine.links.keepLink(main);
+    await engine.services.workspaces.registry.keepLink(main);
     expect(statSync(workspaceBindingPath(main))).toEqual(written);
     expect(await callSocket('status.get')).toMatchObject({ workspaces: [{ ...inShop, hazard: 'none' }] });
     expect(await callSocket('workspace.resolve', { cwd: worktree })).toMatchObject({ hazard: 'none' });
@@ -149,36 +149,37 @@ describe('links', () => {
     expect(await hazards()).toEqual(['warn', 'warn', 'warn']);
     await standIn.update('projects', shop.id, { account_id: demo.accountId });
     expect(await hazards()).toEqual(['none', 'none', 'warn']);
-    writeFiles(main, { '.git/config': '[remote "origin"]\nurl = https://git.example/robin/tram.git' });
+    writeFiles(main, { '.git/config': '[remote "origin"]\nurl = https://git.example/robin/punt.git' });
     expect(await hazards()).toEqual(['warn', 'warn', 'warn']);
-    await restarted.links.keepLink(main);
+    await restarted.services.workspaces.registry.keepLink(main);
     expect(await hazards()).toEqual(['none', 'none', 'warn']);
     await standIn.remove('projects', shop.id);
     expect(await hazards()).toEqual(['warn', 'warn', 'warn']);
   });
 
-  test('who keeps the link of a folder keeps it for the repositories in it, and for each one that comes later when asked', async () => {
+  test('a link is kept for the folder alone, not for the repositories inside it, and for each of those only once', async () => {
     const { engine, link } = await signedInEngine();
-    const above = folderAtHome('shop');
-    const hazardsAfterWorkIn = async (name: string, remote: string) => {
-      await callSocket('workspace.resolve', { cwd: checkoutAtHome(name, remote) });
+    const { registry } = engine.services.workspaces;
+    const [above, till] = [folderAtHome('code'), checkoutAtHome('code/till', 'git.example/harbor/till')];
+    const hazardsAfterWorkIn = async (cwd: string) => {
+      await callSocket('workspace.resolve', { cwd });
       return (await engine.status.scanWorkspaces()).map(({ hazard }) => hazard);
     };
     await link(above);
-    expect(await hazardsAfterWorkIn('shop/api', shop.remote)).toEqual(['none', 'none']);
-    expect(await hazardsAfterWorkIn('shop/tools/till', 'git.example/harbor/till')).toEqual(['none', 'none', 'warn']);
-    await engine.links.keepLink(above);
-    const clinic = 'git.example/bolt/clinic';
-    expect(await hazardsAfterWorkIn('shop/tools/clinic', clinic)).toEqual(['none', 'none', 'none', 'warn']);
-    await engine.links.keepLink(join(above, 'tools/clinic'));
-    expect(await hazardsAfterWorkIn('shop/tools/clinic-2', clinic)).toEqual(Array(5).fill('none'));
+    expect(await hazardsAfterWorkIn(till)).toEqual(['warn', 'warn']);
+    const clinic = checkoutAtHome('code/clinic', 'git.example/bolt/clinic');
+    await registry.keepLink(above);
+    expect(await hazardsAfterWorkIn(clinic)).toEqual(['none', 'warn', 'warn']);
+    await registry.keepLink(till);
+    const secondClone = checkoutAtHome('code/old/till', 'git.example/harbor/till');
+    expect(await hazardsAfterWorkIn(secondClone)).toEqual(['none', 'none', 'warn', 'none']);
   });
 
   test("a link to another project than the remote's holds in the record, the status and the row, marked for review", async () => {
     const { engine, link } = await signedInEngine();
     const root = checkoutAtHome('shop', shop.remote);
     const chosen = { root, account_id: demo.accountId, project_id: tides.id, hazard: 'warn' };
-    const named = { ...chosen, project_name: tides.name };
+    const named = { ...chosen, project_name: tides.name, reason: 'git-remote' };
     expect(await engine.links.linkWorkspace(root, demo.accountId, tides.id)).toMatchObject(named);
     expect(await engine.status.scanWorkspaces()).toMatchObject([chosen]);
     expect(await engine.projects.listWorkspaces()).toMatchObject([named]);
@@ -212,6 +213,8 @@ describe('links', () => {
       const marked = { project_id: id, hazard: expect.not.stringMatching('none') };
       await standIn.update('projects', id, { git_remote: 'git.example/robin/tram' });
       expect(await engine.status.scanWorkspaces()).toMatchObject([marked, marked]);
+      await engine.services.workspaces.registry.keepLink(main);
+      expect(await engine.status.scanWorkspaces()).toMatchObject([resolved, resolved]);
       await standIn.update('projects', id, { git_remote: null });
       expect(await engine.status.scanWorkspaces()).toMatchObject([resolved, resolved]);
 

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type {
   WorkspaceHazard,
   WorkspaceRecord,
@@ -17,7 +18,7 @@ import {
   type FolderAnswer,
   type QuestionOutcome,
 } from './project-resolution.ts';
-import { findLocalBinding, type LocalBinding, workspaceTopologyOf } from './topology.ts';
+import { findLocalBinding, type LocalBinding } from './topology.ts';
 
 /** All that the disk and the service said about a root at one time. */
 export interface WorkspaceLookup {
@@ -102,7 +103,7 @@ export async function lookUpWorkspace(
       judged,
       binding,
       () => projects.find(api, binding, bindingTime ?? 0),
-      () => isKeptLink(binding, root, records),
+      () => isKept(binding, root, records),
     ));
   const { outcome, hazard, resolution: project } = heeded ?? judged;
   const resolution = { ...project, hazard, resolved_at: new Date().toISOString(), cached: false };
@@ -147,12 +148,10 @@ async function heedLink(
   }
 }
 
-/** Whether the person has kept the link, here or in another checkout, in spite of the remotes that this one has. */
-async function isKeptLink({ project_id }: LocalBinding, root: string, records: WorkspaceRecords): Promise<boolean> {
-  const { owner_root } = await workspaceTopologyOf({ root, project_id });
-  const kept = records.get(owner_root)?.kept_link;
-  if (!kept || kept.project_id !== project_id) return false;
-  return (await collectGitRemotes(root)).every((remote) => kept.remotes.includes(remote));
+/** Whether the person has kept such a link, here or in another checkout of the repository, such as a worktree. */
+async function isKept({ project_id }: LocalBinding, root: string, records: WorkspaceRecords): Promise<boolean> {
+  const link = { project_id, remotes: await collectGitRemotes(root) };
+  return records.values().some(({ kept_link }) => isDeepStrictEqual(kept_link, link));
 }
 
 /** When the binding file that applies to a root was last written; null without one. */

@@ -47,7 +47,8 @@ export function withLookup(record: WorkspaceRecord, lookup: WorkspaceLookup): Wo
   if (binding?.project_id && binding.project_id !== resolution.project_id) {
     // The link decides, as it does for the hooks. That the service matches another project is for the user to review.
     const hazard = resolution.hazard === 'block' ? 'block' : 'warn';
-    return { ...withBinding(record, binding), hazard, last_resolved_at: resolution.resolved_at };
+    const { reason, resolved_at } = resolution;
+    return { ...withBinding(record, binding), reason, hazard, last_resolved_at: resolved_at };
   }
   const matchedByBindingAlone = binding && !resolution.account_id && outcome === 'answered';
   const known = matchedByBindingAlone ? withBinding(record, binding) : resolution;

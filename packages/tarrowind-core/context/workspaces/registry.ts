@@ -159,18 +159,13 @@ export class WorkspaceRegistry implements Registry {
     return record;
   }
 
-  async keepLink(owner: string, projectId: string, roots: string[]): Promise<void> {
-    const remotes = (await Promise.all(roots.map(collectGitRemotes))).flat();
-    for (const root of roots) {
-      const record = this.#records.get(root);
-      if (record) this.#records.set(root, { ...record, hazard: 'none' });
-      this.#invalidate(root);
-    }
-    // A main checkout that nobody works in stays out of sight.
-    const known = this.#records.get(owner) ?? newRecord(owner, 'tarrowind', NEVER_SEEN);
-    const earlier = known.kept_link?.project_id === projectId ? known.kept_link.remotes : [];
-    const kept_link = { project_id: projectId, remotes: [...new Set([...earlier, ...remotes])] };
-    await this.#save({ ...known, kept_link });
+  async keepLink(folder: string): Promise<void> {
+    const root = await this.#canonical(folder);
+    const remotes = await collectGitRemotes(root);
+    const record = this.#records.get(root);
+    if (!record?.explicitly_bound) return;
+    this.#invalidate(root);
+    await this.#save({ ...record, hazard: 'none', kept_link: { project_id: record.project_id, remotes } });
   }
 
   async refreshLocalBindings(folders: string[]): Promise<WorkspaceRecord[]> {

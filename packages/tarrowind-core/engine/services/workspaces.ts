@@ -26,8 +26,8 @@ export interface Registry extends BackgroundService {
   onTokenChanged(): Promise<void>;
   onSignedOut(): void;
   recordExplicitBinding(root: string, binding: ExplicitBinding): Promise<WorkspaceRecord>;
-  /** Ends the conflict between a project and the remotes of these roots, which are all of one owner's family. */
-  keepLink(owner: string, projectId: string, roots: string[]): Promise<void>;
+  /** Ends the conflict between a folder's link and its remotes, without a change to the binding file: it may be read-only. */
+  keepLink(root: string): Promise<void>;
   /** Reads anew the binding that applies to each root, and registers the roots that are not known yet. */
   refreshLocalBindings(roots: string[]): Promise<WorkspaceRecord[]>;
   /** Whether the root was known. */

@@ -44,18 +44,6 @@ export class LinksFacade {
     return this.#recordAfter('linked', root);
   }
 
-  /** Settles what is in conflict with a folder's link, without a change to the binding file: that may be read-only. */
-  async keepLink(folder: string): Promise<void> {
-    const rows = await this.#projects.listWorkspaces();
-    const inConflict = rows
-      .filter(({ canonical_root, owner_root }) => [canonical_root, owner_root].includes(folder))
-      .filter(({ hazard, explicitly_bound, root_exists }) => hazard !== 'none' && explicitly_bound && root_exists);
-    const [first] = inConflict;
-    if (!first?.project_id) return;
-    const roots = inConflict.map(({ root }) => root);
-    await this.#workspaces.registry.keepLink(first.owner_root, first.project_id, roots);
-  }
-
   /** Removes only a binding that lies in this very folder. */
   async unlinkWorkspace(folder: string): Promise<WorkspaceRecord> {
     const root = await resolveWorkspaceDirectory(folder, projectFailures.linkedFolderGone);

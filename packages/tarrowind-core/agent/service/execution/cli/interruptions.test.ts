@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { signalGroup } from '@tarrowind/shared/processes/process-group.ts';
-import { stillRunning, uniqueSleep } from '@tarrowind/shared/testing/running-sleeps.ts';
+import { processStart } from '@tarrowind/shared/processes/process-start.ts';
 import type { SignedIn } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { StandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -28,20 +28,17 @@ const HELD = 'run: echo once >> begun; until [ -e go ] || [ ! -e begun ]; do sle
 test.each(codingCliIds)('a killed app repeats nothing, and its next start ends %s', async (provider) => {
   const first = await startCliAgent(provider);
   const { cwd, agent, cli, taskPids, standIn } = first;
-  const [server, command] = [uniqueSleep(), uniqueSleep()];
+  const pidIn = (name: string) => Number(readFileSync(join(cwd, name), 'utf8'));
   // The killed app's vault dies with it, so all keys are made beforehand.
-  const finished = await first.start(`run: ${server} > /dev/null 2>&1 &`);
+  const finished = await first.start('run: sleep 600 > /dev/null 2>&1 & echo $! > server');
   await first.answer(finished, 'allow');
   await first.ended(finished);
+  onTestFinished(() => void process.kill(pidIn('server')));
   // For what a killed app cannot tidy.
   process.env.TMPDIR = homedir();
   cli.set({ session: 'lives-on' });
-  const request = {
-    cwd,
-    agentId: agent.id,
-    task: `run: echo once >> begun; ${command}\nwrite: more = work`,
-    clientRequestId: randomUUID(),
-  };
+  const task = 'run: echo $$ >> begun; exec sleep 600\nwrite: more = work';
+  const request = { cwd, agentId: agent.id, task, clientRequestId: randomUUID() };
   const runId = request.clientRequestId;
   const { status, handlers, startTask, ended } = await first.restart(async () => {
     const doomed = await spawnEngine({ secrets: [...first.vault.secrets] });
@@ -54,11 +51,13 @@ test.each(codingCliIds)('a killed app repeats nothing, and its next start ends %
     await expect.poll(() => existsSync(join(cwd, 'begun'))).toBe(true);
     await doomed.kill();
   });
-  const survivor = taskPids().at(-1);
-  onTestFinished(() => signalGroup(survivor, 'SIGKILL'));
+  const left = [taskPids().at(-1)!, pidIn('begun')];
+  onTestFinished(() => {
+    for (const pid of left) signalGroup(pid, 'SIGKILL');
+  });
 
-  await expectGone([survivor!]);
-  expect(stillRunning(server, command)).toEqual([server]);
+  await expectGone(left);
+  expect(await processStart(pidIn('server'))).toBeDefined();
   expect(await status(runId)).toMatchObject({ state: 'needs_attention', recovery: { reason: 'uncertain_operation' } });
   expect(await handlers['agent.local.start'](request)).toEqual({ runId });
   await expect(handlers['agent.resume']({ cwd, runId })).rejects.toMatchObject({ code: 'NATIVE_CLI_REVIEW' });
@@ -66,7 +65,7 @@ test.each(codingCliIds)('a killed app repeats nothing, and its next start ends %
 
   cli.set({ session: undefined });
   expect(await ended(await startTask(agent, 'say: Free.'))).toMatchObject({ state: 'completed' });
-  expect([readFileSync(join(cwd, 'begun'), 'utf8'), existsSync(join(cwd, 'more'))]).toEqual(['once\n', false]);
+  expect([pidIn('begun'), existsSync(join(cwd, 'more'))]).toEqual([left[1], false]);
 });
 
 test('Stop ends the process, and its usage arrives once', async () => {

@@ -96,6 +96,8 @@ test('what stops memory sync is what the person reads', async () => {
   driver.queuePick(join(home, 'large.md'));
   expect(await read('feryl.importCursorExport')).toBe(memoryFailures.largeExport);
 
+  // The pass after a refused choice may have written it.
+  await removeTree(join(root, 'CLAUDE.md'));
   failEffectsIn('.CLAUDE.md', 'EACCES');
   await standIn.fault({ path: '/feryl/suppressions', status: 503 });
   const { errors, delivery } = (await ask('feryl.syncNow')) as FerylSyncReport;

@@ -31,8 +31,7 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
   const [exclude] = await Promise.all([locateGitExclude(ferylRoot), tidyWorkspace(ferylRoot)]);
   const exclusions: EditOutcome[] = [];
   const isOurs = exclude !== null && (await isAgentsMdOurs(exclude));
-  const onlyOurs = (paths: string[]) => paths.filter((path) => path !== AGENTS_FILE || isOurs);
-  const ignored = onlyOurs(excludePaths);
+  const ignored = excludePaths.filter((path) => path !== AGENTS_FILE || isOurs);
   if (exclude) {
     await removeUnfinishedEdits(dirname(exclude.file));
     // First, so that Git ignores a new file before it exists.
@@ -55,10 +54,10 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
   }
 
   if (exclude) {
-    const stillThere = onlyOurs(await filesWithIndex(ferylRoot));
+    const stillThere = await filesWithIndex(ferylRoot);
     // In another worktree the patterns are the same, so none goes while there are several.
-    const removed = exclude.shared ? [] : IGNORED_PATHS;
-    exclusions.push(await updateExcludeBlock(exclude, { removed, added: [...ignored, ...stillThere] }));
+    const removed = exclude.shared ? [] : IGNORED_PATHS.filter((path) => !stillThere.includes(path));
+    exclusions.push(await updateExcludeBlock(exclude, { removed, added: ignored }));
   }
   result.excludeUpdated = exclusions.includes('changed');
   if (exclusions.includes(IN_USE)) result.skipped.push({ path: '.git/info/exclude', reason: IN_USE.skipped });

@@ -262,6 +262,17 @@ test('Git sees an AGENTS.md once a person writes there, and no worktree keeps me
   expect(untracked(main)).toContain('AGENTS.md');
 });
 
+test('what a person writes while the index is being delivered does not publish it', async () => {
+  const root = repository();
+  await deliver(root);
+  const next = await plan(root);
+  appendFileSync(join(root, 'AGENTS.md'), 'Use tabs.\n');
+  await applyIndexDelivery(next);
+  expect(untracked(root)).toEqual(['CLAUDE.md']);
+  await releaseAgentsMd(root);
+  expect([untracked(root), filesOf(root)['AGENTS.md']]).toEqual([['AGENTS.md', 'CLAUDE.md'], 'Use tabs.\n']);
+});
+
 test.each(['.gitignore', '.git/info/exclude'])(
   'an AGENTS.md that a person ignores by %s keeps its memories',
   async (file) => {

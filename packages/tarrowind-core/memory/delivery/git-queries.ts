@@ -63,7 +63,8 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
   if (code === 0 || mayBeTracked) return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };
   const exclude = code === 1 ? await locateGitExclude(ferylRoot) : null;
   const isTheirs = exclude !== null && !(await isAgentsMdOurs(exclude));
-  const isPublic = isTheirs && (await runGitQuery(ferylRoot, ['check-ignore', '--quiet', AGENTS_FILE])).code !== 0;
+  // Asked anew each time: what Git ignores stands in files anywhere.
+  const isPublic = isTheirs && (await askGit(ferylRoot, ['check-ignore', '--quiet', AGENTS_FILE])).code !== 0;
   return { enabled: !isPublic, promptUser: isPublic, reason: exists ? 'agents_md_untracked' : 'agents_md_absent' };
 }
 
@@ -110,11 +111,9 @@ async function runGitQuery(folder: string, args: string[]): Promise<GitAnswer> {
 
 /** Git replaces its index and settings whole, which shows in their folder. A linked worktree has them elsewhere. */
 async function stampOfRepository(checkout: string): Promise<string | undefined> {
-  const places = ['.git', '.git/info/exclude', '.gitignore'].map((name) => join(checkout, name));
-  const found = await Promise.all(places.map((place) => statusOf(place).catch(() => undefined)));
-  const hasSettled = found.every((status) => !status || Date.now() - Number(status.ctimeMs) > SETTLED_MS);
-  if (!hasSettled || !found[0]?.isDirectory()) return undefined;
-  return found.map((status) => status && `${status.ino} ${status.ctimeNs}`).join();
+  const status = await statusOf(join(checkout, '.git')).catch(() => undefined);
+  const hasSettled = status && Date.now() - Number(status.ctimeMs) > SETTLED_MS;
+  return hasSettled && status.isDirectory() ? `${status.ino} ${status.ctimeNs}` : undefined;
 }
 
 /**

@@ -76,7 +76,7 @@ export async function writeWorkspaceBinding(
   await refuseUnbindable(realRoot);
   const folder = join(realRoot, WORKSPACE_DIR_NAME);
   await ensureFolder(folder);
-  if ((await resolveGitWorkspaceIdentity(realRoot)).state !== 'none') await keepOutOfGit(folder);
+  await keepBindingOutOfGit(realRoot);
 
   const path = workspaceBindingPath(realRoot);
   const text = `${JSON.stringify({ account_id, project_id, account_name }, null, 2)}\n`;
@@ -85,6 +85,12 @@ export async function writeWorkspaceBinding(
     throw new Failure(UNEXPLAINED, `Workspace binding verification failed at ${path}`);
   await clearAllAuthRefusals();
   return path;
+}
+
+/** Outside Git, the folder gets no new file for it. */
+export async function keepBindingOutOfGit(root: string): Promise<void> {
+  const { state } = await resolveGitWorkspaceIdentity(root);
+  if (state !== 'none') await keepOutOfGit(join(root, WORKSPACE_DIR_NAME));
 }
 
 /** Fails for a folder that can't be bound. To be asked before anything else is made for it, such as its project. */

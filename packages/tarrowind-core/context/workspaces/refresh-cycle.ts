@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { keepBindingOutOfGit } from '@tarrowind/shared/workspace/binding.ts';
 import { type AccountProjects, lookUpWorkspace, type WorkspaceLookup, type WorkspaceRecords } from './lookup.ts';
 import { repairStaleBinding } from './stale-binding.ts';
 import { findLocalBinding } from './topology.ts';
@@ -48,6 +49,8 @@ export class RefreshCycle {
         if (!lookup) return false;
         if (stop.aborted) return true;
         await this.#findings.resolved(await this.#withBindingRepaired(lookup));
+        // Earlier versions left that to whoever committed.
+        if (lookup.binding) await keepBindingOutOfGit(lookup.binding.root);
       } catch (error) {
         this.#log.debug(`proactive resolve failed for ${record.root}: ${errorMessage(error)}`);
       }

@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isObservedWorkspace, NEVER_SEEN } from '@tarrowind/shared/app-records/workspaces.ts';
@@ -304,6 +304,19 @@ describe('the cycle', () => {
     await standIn.fault({ ...RESOLVE, status });
     await registry.proactiveCycle();
     expect([registry.list(), notices]).toEqual([before, []]);
+  });
+
+  test('keeps also a binding of before out of Git', async () => {
+    const { registry } = await signedIn();
+    const [checkout, folder] = [checkoutAtHome('checkout', shop.remote), folderAtHome('folder')];
+    for (const root of [checkout, folder]) {
+      await bind(root, shop.id);
+      rmSync(join(root, '.vextal/.gitignore'), { force: true });
+    }
+    store({ [checkout]: {}, [folder]: {} });
+    await registry.proactiveCycle();
+    expect(readFileSync(join(checkout, '.vextal/.gitignore'), 'utf8')).toContain('/config.json\n');
+    expect(readdirSync(join(folder, '.vextal'))).toEqual(['config.json']);
   });
 
   test('a repair does not undo a link that was made while the service was asked', async () => {

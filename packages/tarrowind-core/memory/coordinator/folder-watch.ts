@@ -19,11 +19,12 @@ export class FolderWatch {
     this.#onChange = onChange;
   }
 
-  /** Watches these folders as they are now, and no others. One call at a time. */
-  async follow(folders: string[]): Promise<void> {
+  /** Watches these folders and files as they are now, and no others. One call at a time. */
+  async follow(folders: string[], files: string[] = []): Promise<void> {
     const previous = this.#watchers;
     this.#watchers = [];
-    for (const folder of folders) if (!(await this.#watchTree(folder))) this.#awaitFolder(folder);
+    for (const folder of folders) if (!(await this.#watchTree(folder))) this.#awaitName(folder);
+    for (const file of files) this.#awaitName(file);
     for (const watcher of previous) watcher.close();
   }
 
@@ -41,9 +42,9 @@ export class FolderWatch {
   }
 
   /** In the nearest folder above that exists, listens for the one name that leads on. */
-  #awaitFolder(missing: string): void {
-    const parent = dirname(missing);
-    if (parent !== missing && !this.#watch(parent, basename(missing))) this.#awaitFolder(parent);
+  #awaitName(path: string): void {
+    const parent = dirname(path);
+    if (parent !== path && !this.#watch(parent, basename(path))) this.#awaitName(parent);
   }
 
   #watch(folder: string, onlyName?: string): boolean {

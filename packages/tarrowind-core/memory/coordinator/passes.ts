@@ -40,8 +40,13 @@ export class Passes {
   readonly #options: CoordinatorOptions;
   /** Whatever changes the state waits its turn here, so nothing in this app contends for the workspace's lock. */
   readonly #queue = new SerialQueue();
-  readonly #schedule = new Schedule((reason) => this.#runAuto(reason));
+  readonly #schedule = new Schedule((reason) =>
+    reason === 'agentsMd' ? this.#noticeAgentsMd() : this.#runAuto(reason),
+  );
   readonly #watch = new FolderWatch(() => this.#schedule.noteSourceEvent());
+  readonly #agentsMdWatch = new FolderWatch(() => this.#schedule.noteAgentsMdEvent());
+  /** That of the last pass, also after a sign-out. */
+  #checkout: string | undefined;
   /** For the passes of all turns that have been asked for since it was made. */
   #stopping = new AbortController();
   /** That of the turn under way. */
@@ -71,7 +76,7 @@ export class Passes {
   async stop(): Promise<void> {
     this.#schedule.stop();
     this.#stopping.abort();
-    await this.#queue.run(() => this.#watch.follow([]));
+    await this.#queue.run(() => Promise.all([this.#watch.follow([]), this.#agentsMdWatch.follow([])]));
     this.#stopping = new AbortController();
   }
 
@@ -222,7 +227,26 @@ export class Passes {
     if (!privateSession && !readOnlySession) await this.#pauseOf(context);
   }
 
+  /** A person has written in a hidden AGENTS.md, or we have. Theirs raises a question, which the next pass asks. */
+  async #noticeAgentsMd(): Promise<void> {
+    if (await this.inTurn(() => this.#releaseAgentsMd())) this.#schedule.noteSourceEvent();
+  }
+
+  /** Git would let a pull replace what a person has written in a hidden AGENTS.md. Tells whether there was one. */
+  async #releaseAgentsMd(): Promise<boolean> {
+    if (!this.#checkout || this.#schedule.stopped) return false;
+    try {
+      const { releaseAgentsMd } = await import('../delivery/apply-delivery.ts');
+      return await releaseAgentsMd(this.#checkout, (places) => this.#agentsMdWatch.follow([], places));
+    } catch (failure) {
+      this.#options.log.debug(`AGENTS.md stays hidden from Git: ${errorMessage(failure)}`);
+      return false;
+    }
+  }
+
   async #refreshWatcher(context: FerylContext | undefined): Promise<void> {
+    this.#checkout = context?.ferylRoot ?? this.#checkout;
+    await this.#releaseAgentsMd();
     try {
       const workspace = context && !this.#schedule.stopped && { ...context, home: this.#options.home };
       // Not from the state, which may be megabytes to parse.

@@ -1,8 +1,8 @@
-const DELAYS_MS = { poll: 15 * 60_000, quiet: 2 * 60_000, retry: 5 * 60_000 };
+const DELAYS_MS = { poll: 15 * 60_000, quiet: 2 * 60_000, retry: 5 * 60_000, agentsMd: 2000 };
 
 type Reason = keyof typeof DELAYS_MS;
 
-/** When the automatic passes are due. Until it is started, and after it is stopped, none is. */
+/** When the automatic passes are due, and a look at a hidden AGENTS.md. Until it is started, and after it is stopped, none is. */
 export class Schedule {
   readonly #run: (reason: Reason) => Promise<unknown>;
   readonly #timers = new Map<Reason, NodeJS.Timeout>();
@@ -31,6 +31,11 @@ export class Schedule {
   /** Each change puts the pass off again: an agent writes its files in bursts. */
   noteSourceEvent(): void {
     this.#arm('quiet');
+  }
+
+  /** The person may commit and pull right after they have saved it. */
+  noteAgentsMdEvent(): void {
+    this.#arm('agentsMd');
   }
 
   scheduleRetry(): void {

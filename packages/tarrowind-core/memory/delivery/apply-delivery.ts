@@ -67,15 +67,22 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
 /**
  * Lets Git see an AGENTS.md again in which a person has written. It was hidden in every worktree, so the memories leave
  * them all first.
+ *
+ * @param watch is told where one may be hidden before that is looked at, so that nothing later is missed
+ * @returns whether there was one
  */
-export async function releaseAgentsMd(ferylRoot: string): Promise<void> {
+export async function releaseAgentsMd(ferylRoot: string, watch?: (places: string[]) => unknown): Promise<boolean> {
   const exclude = await locateGitExclude(ferylRoot);
-  if (!exclude || !(await isInExcludeBlock(exclude, AGENTS_FILE)) || (await isAgentsMdOurs(exclude))) return;
-  for (const root of exclude.roots) {
-    const outcome = await editFile(join(root, AGENTS_FILE), withoutSection);
+  const isHidden = exclude !== null && (await isInExcludeBlock(exclude, AGENTS_FILE));
+  const places = isHidden ? exclude.roots.map((root) => join(root, AGENTS_FILE)) : [];
+  await watch?.(places);
+  if (!isHidden || (await isAgentsMdOurs(exclude))) return false;
+  for (const place of places) {
+    const outcome = await editFile(place, withoutSection);
     if (outcome === IN_USE) throw new Failure(openElsewhere.of({ path: AGENTS_FILE }));
   }
   await updateExcludeBlock(exclude, { removed: [AGENTS_FILE] });
+  return true;
 }
 
 /** Which file of the project is locked, nobody would guess. */

@@ -3,7 +3,7 @@ import type { FerylView, MemorySyncSuggestion } from '@tarrowind/shared/app-reco
 import { ferylHostLabel } from './words.ts';
 
 const FERYL_AGENTS_MD_PROMPT =
-  'This project’s instruction file (AGENTS.md) can reach your team through Git. Allow Vextal to add personal memories to it?';
+  'This project’s instruction file (AGENTS.md) is shared with your team through Git. Allow Vextal to add personal memories to it?';
 
 /** Each question once; of two copies the earlier counts. */
 export function ferylSuggestionRows(suggestions: readonly MemorySyncSuggestion[]) {

@@ -89,8 +89,10 @@ export async function writeWorkspaceBinding(
 
 /** Outside Git, the folder gets no new file for it. */
 export async function keepBindingOutOfGit(root: string): Promise<void> {
-  const { state } = await resolveGitWorkspaceIdentity(root);
-  if (state !== 'none') await keepOutOfGit(join(root, WORKSPACE_DIR_NAME));
+  if ((await resolveGitWorkspaceIdentity(root)).state === 'none') return;
+  const folder = join(root, WORKSPACE_DIR_NAME);
+  await refuseUnsafeFolder(folder);
+  await keepOutOfGit(folder);
 }
 
 /** Fails for a folder that can't be bound. To be asked before anything else is made for it, such as its project. */

@@ -306,14 +306,16 @@ describe('the cycle', () => {
     expect([registry.list(), notices]).toEqual([before, []]);
   });
 
-  test('keeps also a binding of before out of Git', async () => {
+  test('keeps also a binding of before out of Git, and writes nothing through a link', async () => {
     const { registry } = await signedIn();
-    const [checkout, folder] = [checkoutAtHome('checkout', shop.remote), folderAtHome('folder')];
+    const [checkout, linked] = [checkoutAtHome('checkout', shop.remote), checkoutAtHome('linked', shop.remote)];
+    const folder = folderAtHome('folder');
     for (const root of [checkout, folder]) {
       await bind(root, shop.id);
       rmSync(join(root, '.vextal/.gitignore'), { force: true });
     }
-    store({ [checkout]: {}, [folder]: {} });
+    symlinkSync(join(folder, '.vextal'), join(linked, '.vextal'));
+    store({ [checkout]: {}, [linked]: {}, [folder]: {} });
     await registry.proactiveCycle();
     expect(readFileSync(join(checkout, '.vextal/.gitignore'), 'utf8')).toContain('/config.json\n');
     expect(readdirSync(join(folder, '.vextal'))).toEqual(['config.json']);

@@ -315,6 +315,14 @@ test('an AGENTS.md that Git tracks, or may track, needs the consent of the user'
   expect(await reason(join(root, 'plain'))).toBe('agents_md_untracked');
 });
 
+test('so does one that cannot be hidden, since the exclude file is a link', async () => {
+  const root = repository({ 'shared-exclude': '', '.git/info/other': '' });
+  symlinkSync(join(root, 'shared-exclude'), join(root, '.git/info/exclude'));
+  expect(await checkAgentsMdTracking(root)).toMatchObject({ enabled: false, promptUser: true });
+  writeFiles(root, { 'shared-exclude': 'AGENTS.md\n' });
+  expect(await checkAgentsMdTracking(root)).toMatchObject({ enabled: true, promptUser: false });
+});
+
 test('Git is asked again only once something has changed in the repository', async () => {
   const root = repository({ 'AGENTS.md': '' });
   const reason = async () => (await checkAgentsMdTracking(root)).reason;

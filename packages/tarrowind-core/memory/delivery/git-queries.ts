@@ -62,9 +62,12 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
   const mayBeTracked = code !== 1 && exists && !!(await look('.git'));
   if (code === 0 || mayBeTracked) return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };
   const exclude = code === 1 ? await locateGitExclude(ferylRoot) : null;
-  const isTheirs = exclude !== null && !(await isAgentsMdOurs(exclude));
+  // An exclude file that is a link is left alone.
+  const mayHide =
+    exclude && (await isAgentsMdOurs(exclude)) && (await probeDeliveryPath(exclude.file)).kind !== 'unusable';
   // Asked anew each time: what Git ignores stands in files anywhere.
-  const isPublic = isTheirs && (await askGit(ferylRoot, ['check-ignore', '--quiet', AGENTS_FILE])).code !== 0;
+  const isPublic =
+    exclude !== null && !mayHide && (await askGit(ferylRoot, ['check-ignore', '--quiet', AGENTS_FILE])).code !== 0;
   return { enabled: !isPublic, promptUser: isPublic, reason: exists ? 'agents_md_untracked' : 'agents_md_absent' };
 }
 

@@ -11,9 +11,9 @@ test('a reply is written only when it is news', async () => {
   await recordPrivateSession('a', 'off', NOW);
   await expect(stat(privateSessionsPath())).rejects.toThrow('ENOENT');
 
-  await recordPrivateSession('a', 'infinity', NOW - 2);
-  await recordPrivateSession('a', 'infinity', NOW - 1, 'whatever');
-  expect((await readPrivateSessions()).accounts).toEqual({ a: { until: null, seen_at: NOW - 2, level: 'private' } });
+  await recordPrivateSession('a', 'infinity', NOW);
+  await recordPrivateSession('a', 'infinity', NOW + 1, 'whatever');
+  expect((await readPrivateSessions()).accounts).toEqual({ a: { until: null, seen_at: NOW, level: 'private' } });
   expect((await stat(privateSessionsPath())).mode & 0o777).toBe(0o600);
 
   await recordPrivateSession('a', 'denied', NOW);
@@ -23,26 +23,26 @@ test('a reply is written only when it is news', async () => {
   await recordPrivateSession('a', 'infinity', NOW + 90_000, 'read_only');
   expect((await readPrivateSessions()).denied).toEqual({ a: { at: NOW + 90_000 } });
 
-  await recordPrivateSession('a', '2030-01-02T00:00:00Z', NOW + 90_001);
+  await recordPrivateSession('a', '2030-01-02T00:00:00Z', NOW + 90_000);
   expect(await readPrivateSessions()).toMatchObject({ accounts: { a: { until: Date.UTC(2030, 0, 2) } } });
   expect((await readPrivateSessions()).denied).toEqual({});
 });
 
 test.each(['off', 'soon', '2029-12-31T00:00:00Z', null])('%s ends the mode', async (until) => {
-  await recordPrivateSession('a', 'infinity', NOW - 1);
+  await recordPrivateSession('a', 'infinity', NOW);
   await recordPrivateSession('a', until, NOW);
   expect((await readPrivateSessions()).accounts).toEqual({});
 });
 
 test.each([
-  ['one that was asked for earlier ends no mode', -1, 0, true],
+  ['one that was asked for before the mode was known ends none', -1, 0, true],
   ['one that was asked for later ends it', 1, 0, false],
   ['the clock was set back by an hour since, and any ends it', -60 * MINUTE, -60 * MINUTE, false],
 ])('of two replies that cross, %s', async (_, askedAfter, clock, lasts) => {
   // The first one overtook the switch, and knows nothing of it.
-  await recordPrivateSession('a', 'off', NOW + 2, null, NOW + 1);
-  await recordPrivateSession('a', 'infinity', NOW + 3, 'private', NOW);
-  await recordPrivateSession('a', 'off', NOW + 4 + clock, null, NOW + askedAfter);
+  await recordPrivateSession('a', 'off', NOW - 1, null, NOW - 2);
+  await recordPrivateSession('a', 'infinity', NOW, 'private', NOW - 3);
+  await recordPrivateSession('a', 'off', NOW + 2 + clock, null, NOW + askedAfter);
   expect('a' in (await readPrivateSessions()).accounts!).toBe(lasts);
 });
 

@@ -11,7 +11,7 @@ import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 /** Times are epoch milliseconds. Keys that are not named here survive a rewrite. */
 export interface PrivateSessionsFile {
   sessions: Record<string, { expires_at: number; level?: string }>;
-  /** A null `until` means until turned off. `seen_at` is when the service was asked that told of the mode. */
+  /** A null `until` means until turned off. */
   accounts?: Record<string, { until: number | null; seen_at: number; level?: string }>;
   /** When the service refused private mode for an account. */
   denied?: Record<string, { at: number }>;
@@ -72,12 +72,12 @@ export function recordPrivateSession(
   return changes.run(async () => {
     const file = await readPrivateSessions();
     const known = file.accounts?.[accountId];
-    // The service may have answered before the mode was switched on.
-    if (known && ageOf(known.seen_at, now) <= ageOf(askedAt, now)) return;
+    // Asked before the mode was known here, the service may have answered before it was switched on.
+    if (known && ageOf(askedAt, now) > ageOf(known.seen_at, now)) return;
     const changed =
       until === 'denied'
         ? withDenial(file, accountId, now)
-        : withMode(file, accountId, endOf(until, now), normalisePrivateLevel(level), askedAt);
+        : withMode(file, accountId, endOf(until, now), normalisePrivateLevel(level), now);
     if (changed) await writePrivateSessions(changed, now);
   });
 }
@@ -93,14 +93,14 @@ function withMode(
   accountId: string,
   end: number | null | 'off',
   level: PrivateModeLevel,
-  askedAt: number,
+  now: number,
 ): PrivateSessionsFile | undefined {
   const entry = file.accounts?.[accountId];
   if (end === 'off') return entry && { ...file, accounts: without(file.accounts, accountId) };
   if (entry?.until === end && normalisePrivateLevel(entry.level) === level) return undefined;
   return {
     ...file,
-    accounts: { ...file.accounts, [accountId]: { until: end, seen_at: askedAt, level } },
+    accounts: { ...file.accounts, [accountId]: { until: end, seen_at: now, level } },
     ...(level === 'private' && file.denied && { denied: without(file.denied, accountId) }),
   };
 }

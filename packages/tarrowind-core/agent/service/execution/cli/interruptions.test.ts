@@ -25,32 +25,45 @@ async function postponeEnd({ token }: SignedIn): Promise<void> {
 /** A command that notes its start, and lasts until the test lets it go. */
 const HELD = 'run: echo once >> begun; until [ -e go ] || [ ! -e begun ]; do sleep 0.05; done';
 
-test.each(codingCliIds)('a killed app repeats nothing, and its next start ends %s', async (provider) => {
-  const first = await startCliAgent(provider);
-  const { cwd, agent, cli, taskPids, standIn } = first;
-  const pidIn = (name: string) => Number(readFileSync(join(cwd, name), 'utf8'));
-  // The killed app's vault dies with it, so all keys are made beforehand.
-  const finished = await first.start('run: sleep 600 > /dev/null 2>&1 & echo $! > server');
-  await first.answer(finished, 'allow');
-  await first.ended(finished);
-  onTestFinished(() => void process.kill(pidIn('server')));
+const SERVER = 'run: sleep 600 > /dev/null 2>&1 & echo $! > server';
+
+/** Kills an app when its task, whose command is allowed, has got so far, and starts the next one. */
+async function restartAfterKill(
+  { restart, vault }: Awaited<ReturnType<typeof startCliAgent>>,
+  request: { cwd: string; agentId: string; task: string; clientRequestId: string },
+  isSoFar: () => boolean,
+) {
+  const { cwd, clientRequestId: runId } = request;
   // For what a killed app cannot tidy.
   process.env.TMPDIR = homedir();
-  cli.set({ session: 'lives-on' });
-  const task = 'run: echo $$ >> begun; exec sleep 600\nwrite: more = work';
-  const request = { cwd, agentId: agent.id, task, clientRequestId: randomUUID() };
-  const runId = request.clientRequestId;
-  const { status, handlers, startTask, ended } = await first.restart(async () => {
-    const doomed = await spawnEngine({ secrets: [...first.vault.secrets] });
+  return restart(async () => {
+    const doomed = await spawnEngine({ secrets: [...vault.secrets] });
     onTestFinished(doomed.kill);
     await doomed.request('agent.local.start', request);
     const asked = async () => (await doomed.request<RunStatus>('agent.status', { cwd, runId })).approval;
     await expect.poll(asked).toBeDefined();
     const { id: approvalId, turnId } = (await asked())!;
     await doomed.request('agent.approval.answer', { cwd, runId, approvalId, turnId, decision: 'allow' });
-    await expect.poll(() => existsSync(join(cwd, 'begun'))).toBe(true);
+    await expect.poll(isSoFar).toBe(true);
     await doomed.kill();
   });
+}
+
+test.each(codingCliIds)('a killed app repeats nothing, and its next start ends %s', async (provider) => {
+  const first = await startCliAgent(provider);
+  const { cwd, agent, cli, taskPids, standIn } = first;
+  const pidIn = (name: string) => Number(readFileSync(join(cwd, name), 'utf8'));
+  // The killed app's vault dies with it, so all keys are made beforehand.
+  const finished = await first.start(SERVER);
+  await first.answer(finished, 'allow');
+  await first.ended(finished);
+  onTestFinished(() => void process.kill(pidIn('server')));
+  cli.set({ session: 'lives-on' });
+  const task = 'run: echo $$ >> begun; exec sleep 600\nwrite: more = work';
+  const request = { cwd, agentId: agent.id, task, clientRequestId: randomUUID() };
+  const runId = request.clientRequestId;
+  const hasBegun = () => existsSync(join(cwd, 'begun'));
+  const { status, handlers, startTask, ended } = await restartAfterKill(first, request, hasBegun);
   const left = [taskPids().at(-1)!, pidIn('begun')];
   onTestFinished(() => {
     for (const pid of left) signalGroup(pid, 'SIGKILL');
@@ -66,6 +79,19 @@ test.each(codingCliIds)('a killed app repeats nothing, and its next start ends %
   cli.set({ session: undefined });
   expect(await ended(await startTask(agent, 'say: Free.'))).toMatchObject({ state: 'completed' });
   expect([pidIn('begun'), existsSync(join(cwd, 'more'))]).toEqual([left[1], false]);
+});
+
+test('a killed app that was still closing the agent of a finished task leaves alone what that has started', async () => {
+  const first = await startCliAgent('claude-code');
+  const { cwd, agent, cli, taskPids } = first;
+  await first.perform('say: Hello.');
+  cli.set({ session: 'stubborn' });
+  const request = { cwd, agentId: agent.id, task: SERVER, clientRequestId: randomUUID() };
+  await restartAfterKill(first, request, () => cli.log().some(({ event }) => event === 'ignored'));
+  const server = Number(readFileSync(join(cwd, 'server'), 'utf8'));
+  onTestFinished(() => void process.kill(server));
+  await expectGone([taskPids().at(-1)!]);
+  expect(await processStart(server)).toBeDefined();
 });
 
 test('Stop ends the process, and its usage arrives once', async () => {

@@ -173,6 +173,8 @@ export class Engine {
         return false;
       }
     };
+    // First, for a computer that shuts down waits for nobody, and these notes are nowhere else.
+    await attempt(['notes being saved', () => this.memories.stop()]);
     for (const step of stopSteps(this.#core, this.services, () => this.plans.discardAll())) await attempt(step);
     const socketClosed = await attempt(['IPC server', () => this.#socket?.close()]);
     // Only now, since any service and any caller of the socket may have begun one.

@@ -76,6 +76,38 @@ test('a silent network is waited for once, and the note is kept', async () => {
   expect(await standIn.requests({ path: '/me' })).toHaveLength(1);
 });
 
+test.each(['/me', '/memory/remember'])(
+  'a quit does not wait for %s, and the next start sends the note',
+  async (path) => {
+    const { standIn, saved } = await signedOut();
+    await standIn.signIn();
+    const { engine } = await startEngine();
+    await standIn.fault({ path, delayMs: 600_000 });
+    const saving = engine.memories.rememberMemory({ text: 'Last of the day' });
+    await expect.poll(() => standIn.requests({ path })).toHaveLength(1);
+    const quitAt = performance.now();
+    await engine.stop();
+    expect(performance.now() - quitAt).toBeLessThan(10_000);
+    expect(await saving).toEqual(QUEUED);
+
+    await standIn.clearFaults();
+    await (await startEngine()).engine.memories.drainRememberQueue();
+    expect(await saved()).toEqual(['Last of the day']);
+  },
+);
+
+test('a quit leaves no note on this computer that was written in private mode', async () => {
+  const { standIn, memories } = await signedOut();
+  await standIn.update('accounts', standIn.demo.accountId, { private_until: 'infinity' });
+  await standIn.signIn();
+  await memories.rememberMemory({ text: 'Tells this computer of the mode' });
+  await standIn.fault({ path: '/me', delayMs: 600_000 });
+  const saving = memories.rememberMemory({ text: 'Secret' });
+  await memories.stop();
+  expect(await saving).toMatchObject({ ok: false, outcome: 'private_mode' });
+  expect(await waiting()).toEqual([]);
+});
+
 test('a note that the service declines is not sent again, and its keys reach neither service nor log', async () => {
   const { standIn, memories, log } = await signedOut();
   const key = `AKIA${'Q7'.repeat(8)}`;

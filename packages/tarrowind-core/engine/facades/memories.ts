@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { RememberRequest, RememberResult } from '@tarrowind/shared/app-records/remember.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { noteRefusals } from '@tarrowind/shared/failures/memory.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
@@ -33,6 +34,8 @@ export class MemoriesFacade {
   readonly #queue = new PendingMemoryQueue();
   /** Two drains side by side would send each entry twice. */
   readonly #drain = new SingleFlight<number>();
+  readonly #saving = new Set<Promise<RememberResult>>();
+  readonly #stopping = new AbortController();
 
   constructor(log: Logger, notifier: Notifier) {
     this.#log = log;
@@ -40,13 +43,30 @@ export class MemoriesFacade {
   }
 
   /** Fails only when the memory could neither be saved nor written to the queue. */
-  async rememberMemory({ text, accountId, projectId }: RememberRequest): Promise<RememberResult> {
+  rememberMemory(request: RememberRequest): Promise<RememberResult> {
+    const saving = this.#saveOrQueue(request).finally(() => this.#saving.delete(saving));
+    this.#saving.add(saving);
+    return saving;
+  }
+
+  /** Breaks off the saves under way, as an outage would. It waits only for the disk. */
+  async stop(): Promise<void> {
+    this.#stopping.abort();
+    await Promise.allSettled(this.#saving);
+  }
+
+  /** Sends what waits, and answers how many went. What fails stays for the next time. */
+  drainRememberQueue(): Promise<number> {
+    return this.#drain.run(() => this.#sendQueued());
+  }
+
+  async #saveOrQueue({ text, accountId, projectId }: RememberRequest): Promise<RememberResult> {
     const memory = { text, ...(accountId && { accountId }), ...(projectId && { projectId }) };
     // Before the save: it may take long enough for somebody else to sign in.
     const writer = await signedInSubject();
     let failure: unknown;
     try {
-      const result = await this.#saveNow(memory);
+      const result = await unlessAborted(this.#saveNow(memory), this.#stopping.signal);
       if (result) return result;
     } catch (error) {
       failure = error;
@@ -63,11 +83,6 @@ export class MemoriesFacade {
     return { ok: true, outcome: 'queued', queued: true };
   }
 
-  /** Sends what waits, and answers how many went. What fails stays for the next time. */
-  drainRememberQueue(): Promise<number> {
-    return this.#drain.run(() => this.#sendQueued());
-  }
-
   async #saveNow(memory: Memory): Promise<RememberResult | undefined> {
     const api = (await signedInContext())?.api;
     if (!api) return undefined;
@@ -76,10 +91,16 @@ export class MemoriesFacade {
     if (!accountId) return undefined;
     const gated = { ok: false, outcome: 'feryl_gated', reason: gatedFeatureMessage('remember') };
     if (await isSyncTierAccount(api, accountId)) return gated;
-    const result = await save(api, accountId, memory);
+    const result = await this.#send(api, accountId, memory);
     this.drainRememberQueue().catch(() => {});
     // The windows show this one reason as it stands.
     return result.outcome === gated.outcome ? gated : result;
+  }
+
+  #send(api: ApiClient, accountId: string, { text, projectId }: Memory): Promise<RememberResult> {
+    const place = projectId ? { project_id: projectId } : { cwd: homedir() };
+    const memory = { text: redactSecrets(text).redacted, ...place, use_project: true };
+    return api.rememberMemory(memory, { accountId, signal: this.#stopping.signal });
   }
 
   async #sendQueued(): Promise<number> {
@@ -108,7 +129,7 @@ export class MemoriesFacade {
     const accountId = entry.accountId ?? (await defaultAccount());
     if (!accountId || (await isSyncTierAccount(api, accountId))) return false;
     try {
-      const { ok, outcome, reason } = await save(api, accountId, entry);
+      const { ok, outcome, reason } = await this.#send(api, accountId, entry);
       if (!ok) this.#log.info(`queued memory not persisted (${outcome ?? reason ?? 'unknown'}): ${beginningOf(entry)}`);
       return true;
     } catch (error) {
@@ -158,11 +179,6 @@ function isOfAccount(refusal: unknown): boolean {
 /** For the log and for notices. */
 function beginningOf({ text }: Memory): string {
   return redactForLog(redactSecrets(text).redacted, LOGGED_CHARACTERS);
-}
-
-function save(api: ApiClient, accountId: string, { text, projectId }: Memory): Promise<RememberResult> {
-  const place = projectId ? { project_id: projectId } : { cwd: homedir() };
-  return api.rememberMemory({ text: redactSecrets(text).redacted, ...place, use_project: true }, { accountId });
 }
 
 /** Asks the service until it has answered once. */

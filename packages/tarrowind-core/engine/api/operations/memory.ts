@@ -5,7 +5,7 @@ import type { RememberResult } from '@tarrowind/shared/app-records/remember.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { mentionsSensitiveFile, scrubCredentials, truncateUtf8 } from '@tarrowind/shared/text/transcript-cleaning.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
-import type { AccountOption, ApiRequests } from '../requests.ts';
+import type { AccountOption, ApiRequestOptions, ApiRequests } from '../requests.ts';
 import type { SavedVersion } from './documents.ts';
 import { ferylStatus } from './feryl.ts';
 import { ingestNativeMemory, type MemoryIngest } from './memory-ingest.ts';
@@ -25,7 +25,7 @@ const MAX_EDITION_TRANSCRIPT_BYTES = 5500;
 
 export function memoryOperations(api: ApiRequests) {
   return {
-    async rememberMemory(memory: object, options?: AccountOption): Promise<RememberResult> {
+    async rememberMemory(memory: object, options?: ApiRequestOptions): Promise<RememberResult> {
       const reply = await api.request<RememberResult | null>('POST', '/memory/remember', memory, options);
       // A proxy or a captive portal says 200 too, and whoever believes it drops the only copy of a note.
       if (typeof reply?.ok !== 'boolean') throw new Error('Vextal\'s reply has no "ok". Try again.');

@@ -68,10 +68,17 @@ test('what was sent and chosen stays so in later windows, and a hundred newer ta
   await expect.poll(listed, SLOW).toMatchObject({ agents: [{ activeTasks: [{ awaitingApproval: true }] }] });
 
   await app.desktop.clickTray();
+  const leftForSetup = await app.desktop.page('manager.html');
+  await leftForSetup.getByRole('button', { name: /^1 task needs approval/ }).click();
+  await taskIs(leftForSetup, 'Waiting for approval');
+  expect(await taskBox(leftForSetup).inputValue()).toBe('');
+  await press(leftForSetup, 'Open navigation');
+  await goTo(leftForSetup, 'Help & guides');
+  await Promise.all([leftForSetup.waitForEvent('close'), press(leftForSetup, 'Run setup again')]);
+
+  await app.desktop.clickTray('1 task needs approval…');
   const second = await app.desktop.page('manager.html');
-  await second.getByRole('button', { name: /^1 task needs approval/ }).click();
   await taskIs(second, 'Waiting for approval');
-  expect(await taskBox(second).inputValue()).toBe('');
   await press(second, 'Approve once');
   await taskIs(second, 'Completed');
 

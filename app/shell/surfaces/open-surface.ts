@@ -111,7 +111,6 @@ async function findDraftKeeper({ slots, draftCloseGuards }: Shell): Promise<Desk
 async function putInService(shell: Shell, next: SurfaceWindow, placement: WindowPlacement, destination?: Destination) {
   const { slots, desktop, windowStates, geometryTrackers } = shell;
   const { surface, window } = next;
-  if (surface === 'onboarding') slots.invalidateNativeSession();
   slots.occupy(next);
   if (surface !== 'onboarding' && shell.appUpdater)
     sendToWindow(window, 'onAppUpdateState', shell.appUpdater.getState());

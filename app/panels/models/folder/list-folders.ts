@@ -61,7 +61,7 @@ async function list(listing: Listing, isNewest: () => boolean): Promise<void> {
   else tellNoProject();
 }
 
-/** The sign-in window has opened, or the user has signed out there. */
+/** The user has signed out in the sign-in window. */
 export function endSignIn(): void {
   const message = 'Sign in to this Tarrowind profile, then choose your project to continue setup.';
   resetContext('', { cancelRuns: true });

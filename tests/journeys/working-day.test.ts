@@ -110,6 +110,12 @@ async function followPrivateMode(app: LaunchedApp, standIn: StandIn, manager: Pa
     return Object.entries(places).flatMap(([place, shows]) => (shows ? [place] : []));
   };
 
+  for (const mode of ['Private', 'Normal']) {
+    await app.desktop.clickTray(mode);
+    await expect.poll(() => trayLines(app)).toContain(`Mode: ${mode}`);
+    await manager.getByRole('radio', { name: mode, checked: true }).waitFor();
+  }
+
   await setAtService('private', 120_000);
   await expect.poll(() => placesThatShow('private')).toEqual(['banner', 'home', 'ring', 'toolTip', 'menu']);
 

@@ -1,3 +1,4 @@
+import { bridge } from '../frame/bridge.ts';
 import type { Section } from '../frame/section.ts';
 import { ModeBanner } from './private-mode/ModeBanner.tsx';
 import { loadPrivateMode } from './private-mode/mode-state.ts';
@@ -9,6 +10,9 @@ export const settings: Section = {
   Notice: ModeBanner,
   load: loadSettings,
   refresh: loadSettings,
-  // The tray or the website may have changed the mode meanwhile.
-  start: () => window.addEventListener('focus', () => loadPrivateMode()),
+  start() {
+    // The website may have changed the mode meanwhile.
+    window.addEventListener('focus', () => loadPrivateMode());
+    bridge.onPrivateModeChanged(loadPrivateMode);
+  },
 };

@@ -10,6 +10,7 @@ import type { Shell } from '../shell.ts';
 import { openRememberWindow } from '../surfaces/capture-window.ts';
 import { openManagerWindow, openOnboardingWindow, reportWindowFailure } from '../surfaces/open-surface.ts';
 import { openPrimaryWindow } from '../surfaces/primary-window.ts';
+import { sendToWindow } from '../surfaces/slots.ts';
 import { TrayController } from '../tray/controller.ts';
 import type { TrayActions } from '../tray/menu.ts';
 import { createAppUpdateController, type UpdateFacts } from '../updates/create-controller.ts';
@@ -82,6 +83,7 @@ function trayActions(shell: Shell): TrayActions {
     openOnboarding: () => report(openOnboardingWindow(shell)),
     openManager: (view) => report(view === 'activeTask' ? openActiveTask() : openManagerWindow(shell, view)),
     openRemember: () => report(openRememberWindow(shell)),
+    refreshMode: () => sendToWindow(shell.slots.main?.window, 'onPrivateModeChanged'),
     quit: () => shell.desktop.application.quit(),
   };
 }

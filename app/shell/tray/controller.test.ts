@@ -20,7 +20,13 @@ const PRIVATE = 'Vextal Tarrowind — Ready · Private mode on · Agents: Idle';
 const UNAVAILABLE = 'Vextal Tarrowind — Status unavailable · Agents: Idle';
 const SIGNED_OUT = 'Vextal Tarrowind — Sign-in or sync attention needed · Agents: Idle';
 
-const shellActions = () => ({ openOnboarding: vi.fn(), openManager: vi.fn(), openRemember: vi.fn(), quit: vi.fn() });
+const shellActions = () => ({
+  openOnboarding: vi.fn(),
+  openManager: vi.fn(),
+  openRemember: vi.fn(),
+  refreshMode: vi.fn(),
+  quit: vi.fn(),
+});
 
 async function signedInEngine(options?: EngineStartOptions) {
   const standIn = await startStandIn();
@@ -72,9 +78,10 @@ async function setUp(options?: EngineStartOptions) {
   const opener = { ...startSystem().system.opener, openAddress: () => Promise.reject(noBrowser) };
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'], now: Date.now() });
   const showNotice = vi.fn();
-  const controller = new TrayController(running.engine, shellActions(), { openTray, opener, showNotice });
+  const actions = shellActions();
+  const controller = new TrayController(running.engine, actions, { openTray, opener, showNotice });
   onTestFinished(() => controller.stop());
-  return { ...running, tray, controller, showNotice };
+  return { ...running, tray, actions, controller, showNotice };
 }
 
 test('starts gray, follows the engine by one timer while there is no agent, and leaves none behind', async () => {
@@ -130,8 +137,8 @@ test('a click syncs; what fails goes to the log, and what the user can mend into
   expect(tray.toolTips).not.toContain(PRIVATE);
 });
 
-test('a change of mode that fails says so in a notice', async () => {
-  const { standIn, tray, controller, showNotice } = await setUp();
+test('a change of mode that fails says so in a notice, and the manager reads the mode after each', async () => {
+  const { standIn, tray, actions, controller, showNotice } = await setUp();
   await controller.start();
   tray.click('Read-only for 1 hour');
   await expect.poll(tray.toolTip).toContain('Read-only mode on');
@@ -146,6 +153,7 @@ test('a change of mode that fails says so in a notice', async () => {
       { title: 'Vextal — Private mode was not turned on', body },
       { title: 'Vextal — Couldn’t switch back to normal', body },
     ]);
+  await expect.poll(() => actions.refreshMode).toHaveBeenCalledTimes(3);
 });
 
 test('shows what it is told, the agent’s work and the last memory sync', async () => {

@@ -241,6 +241,8 @@ export class TrayController {
     } catch (failure) {
       if (!this.#stopped) this.#desktop.showNotice(modeFailureNotice(duration, level, failure));
       throw failure;
+    } finally {
+      this.#actions.refreshMode();
     }
   }
 

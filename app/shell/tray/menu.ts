@@ -30,6 +30,8 @@ export interface TrayActions {
   openOnboarding(): void;
   openManager(view?: ManagerView): void;
   openRemember(): void;
+  /** Has the open manager read the mode anew. */
+  refreshMode(): void;
   quit(): void;
 }
 

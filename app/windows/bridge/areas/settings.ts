@@ -6,7 +6,7 @@ import type {
   PrivateModeState,
 } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
-import { area, ask, type Done } from '../define.ts';
+import { area, ask, type Done, push } from '../define.ts';
 import type { StartAtLoginNudge } from '../records/start-at-login.ts';
 
 export const settings = area('settings', {
@@ -16,6 +16,8 @@ export const settings = area('settings', {
   setPrivateMode: ask<[duration: PrivateModeDuration, level?: PrivateModeLevel], PrivateModeSetting>({
     shape: (duration, level = 'private') => [duration, level],
   }),
+  /** Sent after each change in the tray, also one that failed: it may have gone through although its answer was lost. */
+  onPrivateModeChanged: push<[]>(),
   /** Why there is no tray icon, if so. */
   getTrayProblem: ask<[], Sentence | null>(),
   getAutostart: ask<[], boolean>(),

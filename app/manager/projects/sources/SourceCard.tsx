@@ -68,10 +68,11 @@ function KnowledgeFiles({ local }: { local: LocalSource }) {
             onChange={(ticked) => (ticks.value = { ...ticks.value, [path]: ticked })}
           />
         ))}
-        <div>
+        <div class="cluster">
           <Button size="small" busy={sync.busy.value} onClick={() => sync.run(local)}>
             Sync selected knowledge
           </Button>
+          <span class="caption">Once synced, a file stays in Vextal.</span>
         </div>
       </div>
     </Disclosure>

@@ -98,6 +98,7 @@ test('what a sync did stays in sight after the reload; a refused switch goes bac
   await button('Sync selected knowledge').click();
   await expect.poll(() => callsOf('getProjectCatalog')).toHaveLength(3);
   await page.getByText('1 synced · 0 unchanged · 1 missing · 0 need review').waitFor();
+  await page.getByText('Once synced, a file stays in Vextal.').waitFor();
   expect(callsOf('syncLocalSourceDocuments')).toEqual([['source', ['a.md', 'b.md']]]);
 
   await page.getByRole('checkbox', { name: 'Refresh when idle' }).click();

@@ -26,15 +26,10 @@ export async function archiveClaudeMemoryDir(memoryDir: string, versions: FileVe
   return { archiveDir, moved, skippedLive: (await namesIn(memoryDir)).filter(isMarkdown).sort() };
 }
 
-/**
- * Each name comes back from its newest archive, unless the agent has written a file of that name since. Earlier indexes
- * come back beside it: the agent begins a new one when it finds none, so the long one may be the older.
- */
+/** Each name comes back from its newest archive, unless the agent has written a file of that name since. */
 export async function restoreClaudeMemoryArchive(memoryDir: string): Promise<RestoreReport> {
   const archiveDirs = (await listArchiveFolders(memoryDir)).reverse();
-  const report: RestoreReport = { restored: [], kept: [], archiveDirs };
-  // While the newest is still archived, a restore that was killed can tell which these are.
-  const earlierIndexes = await restoreEarlierIndexes(memoryDir, archiveDirs);
+  const report: RestoreReport = { restored: await restoreIndexes(memoryDir, archiveDirs), kept: [], archiveDirs };
   const handled = new Set<string>();
   for (const archive of archiveDirs) {
     for (const name of (await readdir(archive)).filter(isMarkdown)) {
@@ -44,29 +39,27 @@ export async function restoreClaudeMemoryArchive(memoryDir: string): Promise<Res
       else report.kept.push({ name, at: archive });
     }
   }
-  report.restored.push(...earlierIndexes);
   return report;
 }
 
-/** Under free names, but for one whose text is there anyway. */
-async function restoreEarlierIndexes(memoryDir: string, archives: string[]): Promise<RestoreReport['restored']> {
+/**
+ * The agent begins a new index when it finds none, so the long one may be the older. The newest takes its old name, if
+ * that is free, and the others come back beside it, but for one whose text is there anyway.
+ */
+async function restoreIndexes(memoryDir: string, archives: string[]): Promise<RestoreReport['restored']> {
   const restored: RestoreReport['restored'] = [];
   const names = await Promise.all(archives.map(namesIn));
-  const archivedNames = new Set(names.flat());
-  const [newest, ...earlier] = archives.filter((_, at) => names[at]?.includes(INDEX_NAME));
-  if (!newest) return restored;
-
-  const texts = [await digestOf(join(memoryDir, INDEX_NAME)), await digestOf(join(newest, INDEX_NAME))];
-  for (const archive of earlier) {
+  const otherNames = new Set(names.flat().filter((name) => name !== INDEX_NAME));
+  for (const archive of archives.filter((_, at) => names[at]?.includes(INDEX_NAME))) {
     const index = join(archive, INDEX_NAME);
     const text = await digestOf(index);
-    if (text !== undefined && texts.includes(text)) continue;
-    texts.push(text);
-    for (let turn = 2; ; turn++) {
-      const name = INDEX_NAME.replace('.', `-${turn}.`);
-      if (archivedNames.has(name) || !(await moveBack(index, join(memoryDir, name)))) continue;
-      restored.push({ name, from: archive });
-      break;
+    for (let turn = 1; ; turn++) {
+      const name = turn === 1 ? INDEX_NAME : INDEX_NAME.replace('.', `-${turn}.`);
+      if (otherNames.has(name)) continue;
+      const live = join(memoryDir, name);
+      const isBack = await moveBack(index, live);
+      if (isBack) restored.push({ name, from: archive });
+      if (isBack || (text && text === (await digestOf(live)))) break;
     }
   }
   return restored;

@@ -6,7 +6,7 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { type Effect, watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
-import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { expect, test, vi } from 'vitest';
 import { restoreClaudeMemoryArchive } from './archive.ts';
@@ -127,22 +127,30 @@ test('each name comes back from its newest archive, and never over a file that t
     '.archived/2026-01-01/first.md': 'first',
     '.archived/2026-01-01-2/topic.md': 'older',
     '.archived/2026-01-01-10/topic.md': 'newest',
-    '.archived/2026-01-01-10/MEMORY.md': 'archived',
+    '.archived/2026-01-01-10/late.md': 'archived',
   });
-  before('link', 'MEMORY.md', (path) => writeFileSync(path, 'just written'));
+  before('link', 'late.md', (path) => writeFileSync(path, 'just written'));
   const { kept, restored } = await restoreClaudeMemoryArchive(dir);
-  expect(kept).toEqual([{ name: 'MEMORY.md', at: join(dir, '.archived/2026-01-01-10') }]);
+  expect(kept).toEqual([{ name: 'late.md', at: join(dir, '.archived/2026-01-01-10') }]);
   expect(restored.map(({ name }) => name)).toEqual(['topic.md', 'first.md']);
   expect(readFiles(dir)).toEqual({
-    'MEMORY.md': 'just written',
+    'late.md': 'just written',
     'first.md': 'first',
     'topic.md': 'newest',
     '.archived/2026-01-01-2/topic.md': 'older',
-    '.archived/2026-01-01-10/MEMORY.md': 'archived',
+    '.archived/2026-01-01-10/late.md': 'archived',
   });
 });
 
-test('earlier indexes come back beside the newest, each text once', async () => {
+test.each<[string, (dir: string) => void, string[]]>([
+  ['as the index', () => {}, []],
+  ['beside one that the agent has begun since', (dir) => writeFiles(dir, { 'MEMORY.md': 'begun' }), ['begun']],
+  [
+    'beside one that the agent begins just then',
+    () => before('link', 'MEMORY.md', (path) => writeFileSync(path, 'begun')),
+    ['begun'],
+  ],
+])('the newest index comes back %s, and earlier ones beside that, each text once', async (_, begin, begun) => {
   const dir = writeMemory('a', {
     'MEMORY-2.md': 'mine',
     '.archived/2026-01-01/MEMORY.md': 'all of a year',
@@ -151,17 +159,15 @@ test('earlier indexes come back beside the newest, each text once', async () => 
     '.archived/2026-01-03/MEMORY-3.md': 'of an earlier restore',
     '.archived/2026-01-04/MEMORY.md': 'one evening',
   });
-  const { kept, restored } = await restoreClaudeMemoryArchive(dir);
-  expect([kept, restored.map(({ name }) => name)]).toEqual([
-    [],
-    ['MEMORY.md', 'MEMORY-3.md', 'MEMORY-4.md', 'MEMORY-5.md'],
-  ]);
+  begin(dir);
+  const { kept } = await restoreClaudeMemoryArchive(dir);
+  expect(kept).toEqual([{ name: 'MEMORY.md', at: join(dir, '.archived/2026-01-01') }]);
+  const [index, ...others] = [...begun, 'one evening', 'all of a year', 'one morning'];
   expect(liveFiles(dir)).toEqual({
-    'MEMORY.md': 'one evening',
+    'MEMORY.md': index,
     'MEMORY-2.md': 'mine',
     'MEMORY-3.md': 'of an earlier restore',
-    'MEMORY-4.md': 'all of a year',
-    'MEMORY-5.md': 'one morning',
+    ...Object.fromEntries(others.map((text, at) => [`MEMORY-${at + 4}.md`, text])),
   });
 });
 
@@ -184,17 +190,25 @@ test('a takeover killed at any moment is finished by the next, with a backup of 
   });
 });
 
-test('a restore killed at any moment is finished by the next', async () => {
-  const original = readFiles(writeMemory('a'));
+test.each<[string, FolderContents, FolderContents]>([
+  ['', {}, { 'MEMORY.md': 'newest', 'MEMORY-3.md': 'earlier' }],
+  [
+    ', beside an index that the agent has begun since,',
+    { 'MEMORY.md': 'begun' },
+    { 'MEMORY.md': 'begun', 'MEMORY-3.md': 'newest', 'MEMORY-4.md': 'earlier' },
+  ],
+])('a restore%s killed at any moment is finished by the next', async (_, live, indexes) => {
+  const others = { 'topic.md': 'topic', 'MEMORY-2.md': 'of an earlier restore' };
   const restore = () => restoreClaudeMemoryArchive(memoryFolder('a'));
   await crashAtEveryEffect({
     prepare() {
+      writeMemory('a', live);
       writeFiles(join(memoryFolder('a'), '.archived/2026-01-01'), { 'MEMORY.md': 'earlier' });
-      writeFiles(join(memoryFolder('a'), '.archived/2026-01-02'), original);
+      writeFiles(join(memoryFolder('a'), '.archived/2026-01-02'), { 'MEMORY.md': 'newest', ...others });
     },
     work: restore,
     recover: restore,
     outcome: () => readFiles(memoryFolder('a')),
-    allowed: [{ ...original, 'MEMORY-2.md': 'earlier' }],
+    allowed: [{ ...others, ...indexes }],
   });
 });

@@ -9,6 +9,7 @@ import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-tak
 import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
+import { canFly, runOnFlight } from '@tarrowind/shared/testing/flight.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
@@ -252,6 +253,30 @@ test('a mode that ends beyond the reach of a timer does not set one off at once'
   await controller.start();
   await new Promise((resolve) => setTimeout(resolve, 5));
   expect(tray.toolTips.slice(1)).toEqual([PRIVATE]);
+});
+
+const MODE_LINE = `
+  import { TrayController } from '${new URL('controller.ts', import.meta.url)}';
+  import { privacy, status } from '${new URL('testing/records.ts', import.meta.url)}';
+  const chosenBefore = privacy({ until: '2999-01-01T12:00:00Z', level: 'private' });
+  const engine = {
+    services: { memory: {} },
+    status: { buildStatus: async () => status() },
+    privateMode: { getPrivateMode: async () => chosenBefore },
+    nativeMemory: { signedInAccountIsFeryl: async () => false },
+    integrations: { inspectIntegrations: async () => [] },
+  };
+  let menu;
+  const tray = { setImage() {}, setTitle() {}, setToolTip() {}, setMenu: (items) => (menu = items), destroy() {} };
+  const controller = new TrayController(engine, {}, { openTray: async () => tray });
+  await controller.start();
+  land();
+  await controller.refresh();
+  controller.stop();
+  console.log(menu.find(({ type }) => type === 'submenu').label);`;
+
+test.runIf(canFly)('after a flight the menu tells the end of a mode by the clock there', async () => {
+  expect(await runOnFlight(MODE_LINE)).toMatch(/^Mode: Private until Tue 7:00\sAM$/);
 });
 
 describe.skipIf(lacksPrograms('dbus-daemon'))('on a Linux panel', () => {

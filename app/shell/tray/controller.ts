@@ -1,4 +1,5 @@
 import type { Engine } from '@tarrowind/core/engine/engine.ts';
+import { lookUpTimeZone } from '@tarrowind/core/engine/facades/private-mode.ts';
 import type { AgentActivity } from '@tarrowind/core/engine/services/agent.ts';
 import type { DesktopSystem, Tray } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import { ageOf } from '@tarrowind/shared/age.ts';
@@ -193,6 +194,7 @@ export class TrayController {
     tray.setImage(icons.trayIcon(color, mode, activity));
     if (process.platform === 'darwin') tray.setTitle(title);
     tray.setToolTip(toolTip);
+    if (state.privacy?.until) lookUpTimeZone();
     tray.setMenu(buildMenu(state, this.#actions, now));
     this.#armModeExpiry(state.privacy?.until, now);
   }

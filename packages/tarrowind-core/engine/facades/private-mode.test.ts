@@ -1,6 +1,5 @@
-import { execFile, spawnSync } from 'node:child_process';
-import { promisify } from 'node:util';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { canFly, runOnFlight } from '@tarrowind/shared/testing/flight.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
@@ -60,26 +59,18 @@ test('the end of the day is the coming local midnight, and only the private leve
   expect(await reads()).toBe(0);
 });
 
-/** Runs where `/etc` is its own, and with it the computer's time zone. */
-const FLIGHT = `
-  import { execFileSync } from 'node:child_process';
+const END_OF_DAY = `
   import { PrivateModeFacade } from '${new URL('private-mode.ts', import.meta.url)}';
-  const landIn = (place) => execFileSync('ln', ['-sfn', '/usr/share/zoneinfo/' + place, '/etc/localtime']);
-  landIn('Europe/Berlin');
-  new Date().getHours();
-  landIn('America/New_York');
+  land();
   const tokens = { accountStatus: async () => ({ ready: true, accountId: '${demo.accountId}' }) };
   console.log((await new PrivateModeFacade(tokens).setPrivateMode('end_of_day')).until);`;
-const IN_OWN_ETC = ['-rm', 'sh', '-c', 'mount -t tmpfs none /etc && exec "$@"', 'sh'];
 
-test.runIf(spawnSync('unshare', [...IN_OWN_ETC, 'true']).status === 0).each([
+test.runIf(canFly).each([
   ['of the new place', undefined, 'America/New_York'],
   ['of a time zone that somebody has set', 'Asia/Tokyo', 'Asia/Tokyo'],
 ])('after a flight the day ends at the midnight %s', async (_, TZ, timeZone) => {
   await (await startStandIn()).signIn();
-  const args = [...IN_OWN_ETC, process.execPath, '--input-type=module', '-e', FLIGHT];
-  const { stdout } = await promisify(execFile)('unshare', args, { env: { ...process.env, TZ } });
-  expect(new Date(stdout.trim()).toLocaleTimeString('en-GB', { timeZone })).toBe('00:00:00');
+  expect(new Date(await runOnFlight(END_OF_DAY, TZ)).toLocaleTimeString('en-GB', { timeZone })).toBe('00:00:00');
 });
 
 test('a mode that is over by the service’s clock was not turned on', async () => {

@@ -123,8 +123,12 @@ const ends: Record<PrivateModeDuration, () => string | null> = {
 };
 
 /** Where the person is now. Node keeps the time zone that it was started in until `TZ` is deleted; on Windows, always. */
-function comingMidnight(): Date {
+export function lookUpTimeZone(): void {
   if (process.env.TZ === undefined) delete process.env.TZ;
+}
+
+function comingMidnight(): Date {
+  lookUpTimeZone();
   return new Date(new Date().setHours(24, 0, 0, 0));
 }
 

@@ -188,22 +188,30 @@ test.each([{}, { ok: 'yes' }, '<html>Welcome</html>'])('the reply 200 %j loses n
   expect(await saved()).toEqual(['A note']);
 });
 
-test('an account on the memory-sync edition refuses a note, and keeps one that waits', async () => {
-  const { standIn, memories } = await signedOut();
+test('an account on the memory-sync edition refuses a note, and keeps one that waits, of which its writer hears once', async () => {
+  const { standIn, memories, notices, log, saved } = await signedOut();
   const feryl = { enrolled: true, active: true, project_id: null };
   const { id: accountId } = await standIn.seed('accounts', { name: 'Sync only', feryl });
   await memories.rememberMemory({ text: 'Written signed out', accountId });
+  await memories.rememberMemory({ text: 'For an account that changes its edition' });
   await standIn.signIn();
-  expect(await memories.rememberMemory({ text: 'New', accountId })).toMatchObject({
-    ok: false,
-    outcome: 'feryl_gated',
-  });
-  expect(await memories.drainRememberQueue()).toBe(0);
-  expect(await waiting()).toEqual(['Written signed out']);
-
   const body = { ok: false, outcome: 'feryl_gated', reason: 'policy 7' };
   await standIn.fault({ path: '/memory/remember', status: 200, body });
-  expect(await memories.rememberMemory({ text: 'New' })).toEqual({ ...body, reason: editionRefusals.remember });
+  for (const note of [{ text: 'New', accountId }, { text: 'New' }]) {
+    expect(await memories.rememberMemory(note)).toEqual({ ...body, reason: editionRefusals.remember });
+  }
+  expect(await memories.drainRememberQueue()).toBe(0);
+  const restarted = new MemoriesFacade(log, new Notifier(log, (notice) => void notices.push(notice)));
+  expect(await restarted.drainRememberQueue()).toBe(0);
+  expect(notices).toMatchObject([
+    { body: expect.stringContaining('“Written signed out”') },
+    { body: expect.stringContaining('“For an account that changes its edition”') },
+  ]);
+
+  await standIn.clearFaults();
+  await restarted.drainRememberQueue();
+  expect(await saved()).toEqual(['For an account that changes its edition']);
+  expect(await waiting()).toEqual(['Written signed out']);
 });
 
 test.each([

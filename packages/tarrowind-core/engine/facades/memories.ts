@@ -24,6 +24,8 @@ import { type Memory, PendingMemoryQueue, type QueuedMemory } from './pending-me
 const LOGGED_CHARACTERS = 80;
 /** Its writer waits. In a silent network the client would try three times as long to learn their account. */
 const PATIENCE_MS = 15_000;
+/** The outcome where the account's edition takes no notes. */
+const GATED = 'feryl_gated';
 /** A note that is refused with one of these would be refused every time. */
 const FINAL_STATUSES: unknown[] = [400, 403, 404, 413, 422];
 
@@ -89,18 +91,19 @@ export class MemoriesFacade {
     const signal = AbortSignal.timeout(PATIENCE_MS);
     const accountId = memory.accountId ?? (await api.me({ signal })).default_account_id;
     if (!accountId) return undefined;
-    const gated = { ok: false, outcome: 'feryl_gated', reason: gatedFeatureMessage('remember') };
-    if (await isSyncTierAccount(api, accountId)) return gated;
     const result = await this.#send(api, accountId, memory);
     this.drainRememberQueue().catch(() => {});
-    // The windows show this one reason as it stands.
-    return result.outcome === gated.outcome ? gated : result;
+    return result;
   }
 
-  #send(api: ApiClient, accountId: string, { text, projectId }: Memory): Promise<RememberResult> {
+  async #send(api: ApiClient, accountId: string, { text, projectId }: Memory): Promise<RememberResult> {
+    // The windows show this one reason as it stands.
+    const gated = { ok: false, outcome: GATED, reason: gatedFeatureMessage('remember') };
+    if (await isSyncTierAccount(api, accountId)) return gated;
     const place = projectId ? { project_id: projectId } : { cwd: homedir() };
     const memory = { text: redactSecrets(text).redacted, ...place, use_project: true };
-    return api.rememberMemory(memory, { accountId, signal: this.#stopping.signal });
+    const result = await api.rememberMemory(memory, { accountId, signal: this.#stopping.signal });
+    return result.outcome === GATED ? gated : result;
   }
 
   async #sendQueued(): Promise<number> {
@@ -127,23 +130,28 @@ export class MemoriesFacade {
     defaultAccount: () => Promise<string | null>,
   ): Promise<boolean> {
     const accountId = entry.accountId ?? (await defaultAccount());
-    if (!accountId || (await isSyncTierAccount(api, accountId))) return false;
+    if (!accountId) return false;
+    const user = config.auth0_sub;
     try {
       const { ok, outcome, reason } = await this.#send(api, accountId, entry);
+      if (outcome === GATED) {
+        if (entry.gatedFor !== user) await this.#keepRefused(entry, { gatedFor: user });
+        return false;
+      }
       if (!ok) this.#log.info(`queued memory not persisted (${outcome ?? reason ?? 'unknown'}): ${beginningOf(entry)}`);
       return true;
     } catch (error) {
-      if (isRefusedForGood(error) && !isOfAccount(error)) await this.#keepRefused(entry, config.auth0_sub);
+      if (isRefusedForGood(error) && !isOfAccount(error)) await this.#keepRefused(entry, { refusedFor: user });
       return false;
     }
   }
 
   /** Its writer was told that it will be saved, and has to hear that it won't. */
-  async #keepRefused(entry: QueuedMemory, user: string): Promise<void> {
+  async #keepRefused(entry: QueuedMemory, refusal: Partial<QueuedMemory>): Promise<void> {
     const file = redactForLog(userConfigPath('pending-memories.json'));
     const body = `Vextal refused the note “${beginningOf(entry)}”. It stays on this computer, in ${file}.`;
     void this.#notifier.notify({ kind: 'note_refused', signature: entry.id, title: 'A note wasn’t saved', body });
-    await this.#queue.markRefused(entry.id, user);
+    await this.#queue.markRefused(entry.id, refusal);
   }
 }
 

@@ -20,6 +20,8 @@ export interface QueuedMemory extends Memory {
   subject?: string;
   /** For whom the service refused it for good. It is kept for its text, and could still go out for somebody else. */
   refusedFor?: string;
+  /** Who has heard that their account's edition takes no notes. It goes out should that change. */
+  gatedFor?: string;
 }
 
 /** The memories that could not be saved yet. This file is the only copy of the user's words. */
@@ -41,8 +43,8 @@ export class PendingMemoryQueue {
     if (ids.size > 0) await this.#change((entries) => entries.filter(({ id }) => !ids.has(id)));
   }
 
-  async markRefused(id: string, refusedFor: string): Promise<void> {
-    await this.#change((entries) => entries.map((entry) => (entry.id === id ? { ...entry, refusedFor } : entry)));
+  async markRefused(id: string, refusal: Partial<QueuedMemory>): Promise<void> {
+    await this.#change((entries) => entries.map((entry) => (entry.id === id ? { ...entry, ...refusal } : entry)));
   }
 
   #change(apply: (entries: QueuedMemory[]) => QueuedMemory[]): Promise<void> {

@@ -33,7 +33,7 @@ test('from login on the app keeps notes and private mode true through outages, a
 async function takeNotes(app: LaunchedApp, standIn: StandIn): Promise<void> {
   const [shop] = standIn.demo.projects;
   await standIn.stop();
-  await writeNote(app, 'Staging is reset on Mondays.', 'Saved locally — will sync when you sign in ✓');
+  await writeNote(app, 'Staging is reset on Mondays.', 'Saved locally — will sync when you’re signed in and online ✓');
   expect(await standIn.memories()).toEqual([]);
 
   // The next note that gets through takes the waiting one along.

@@ -65,7 +65,10 @@ test('saves the trimmed note to the chosen project, and closes a moment later', 
 test('tells each outcome in its own words, and keeps a note that was not saved', async () => {
   const window = await openCapture({ getCatalog: () => Promise.reject(new Error('offline')) });
   const outcomes: [RememberResult | Error, string][] = [
-    [{ ok: true, queued: true, outcome: 'corroborated' }, 'Saved locally — will sync when you sign in ✓'],
+    [
+      { ok: true, queued: true, outcome: 'corroborated' },
+      'Saved locally — will sync when you’re signed in and online ✓',
+    ],
     [{ ok: true, outcome: 'corroborated' }, 'Merged into existing memory ✓'],
     [{ ok: false, outcome: 'feryl_gated', reason: 'Not in this edition.' }, 'Not in this edition.'],
     [{ ok: false, outcome: 'suppressed_tombstone', reason: 'raw' }, 'Matches a previously rejected memory'],

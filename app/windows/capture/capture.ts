@@ -78,6 +78,6 @@ export class Capture {
 }
 
 function sentenceFor(result: RememberResult): string {
-  if (result.ok && result.queued) return 'Saved locally — will sync when you sign in ✓';
+  if (result.ok && result.queued) return 'Saved locally — will sync when you’re signed in and online ✓';
   return noteOutcome(result, 'Your note wasn’t saved. Try again, or open Tarrowind for help.');
 }

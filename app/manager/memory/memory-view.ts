@@ -11,20 +11,20 @@ type ForeignHost = NativeMemoryState['foreignHosts'][number];
 
 const TOOL_NAMES: Record<string, string> = { ...codingAgentNames, windsurf: 'Windsurf' };
 
+const WAY_BACK = 'Restore brings the files back; what was imported stays in Vextal for everyone in your account.';
+
 const FIRST_TAKEOVER = {
   offer: "Move this machine's Claude Code memory into Vextal — reversible, nothing is deleted.",
   title: 'Move memory into Vextal',
   button: 'Let Vextal manage memory',
-  confirm:
-    'Import this computer’s Claude Code memory into Vextal, archive the files (nothing deleted), and turn native auto-memory off for ALL projects. Reversible with Restore.',
+  confirm: `Import this computer’s Claude Code memory into Vextal, archive the files (nothing deleted), and turn native auto-memory off for ALL projects. ${WAY_BACK}`,
 };
 
 const REMAINING_TAKEOVER = {
   offer: 'Import the remaining agent memory into Vextal and archive the files — reversible, nothing is deleted.',
   title: 'Finish moving memory into Vextal',
   button: 'Import remaining memory',
-  confirm:
-    'Import the remaining agent memory into Vextal and archive the files (nothing deleted). Native auto-memory stays off. Reversible with Restore.',
+  confirm: `Import the remaining agent memory into Vextal and archive the files (nothing deleted). Native auto-memory stays off. ${WAY_BACK}`,
 };
 
 export function memoryViewModel(state: NativeMemoryState, report: MemoryReport | null) {

@@ -57,6 +57,7 @@ test('a takeover is asked about first, stays busy through a push, and leaves the
   });
   await page.getByText('Advanced memory details').click();
   await button('Let Vextal manage memory').click();
+  await page.getByText('what was imported stays in Vextal for everyone in your account').waitFor();
   await confirm('Cancel');
   expect(callsOf('takeoverMemory')).toEqual([]);
 

@@ -37,8 +37,8 @@ export function ConfirmLinkView() {
       </Card>
       <p class="caption">
         {project
-          ? 'This saves a folder link. No scan or memory import will start.'
-          : 'This creates the named project and links the folder. No scan or memory import will start.'}
+          ? 'This saves a folder link. No scan will start. A CONTRACT.md in the folder will sync and, on Vextal Feryl, so will your agents’ memories, plans and skills.'
+          : 'This creates the named project and links the folder. No scan will start. A CONTRACT.md in the folder will sync.'}
       </p>
     </View>
   );

@@ -67,6 +67,27 @@ test('a new text takes the place of the oldest deleted one, which comes back whe
   expect((await scene.liveTexts('plan')).map((text) => text.slice(0, 12))).toEqual(['# Plan factp', '# Plan factq']);
 });
 
+test('a deleted plan that the user restored stays, while others make room', async () => {
+  const { scene, computer, rowsOf } = await setUp({ files: 5, plans: 2 });
+  const setStatus = async (name: string, status: string) => {
+    const plans = await scene.documents({ kind: 'plan' });
+    await scene.standIn.update('documents', plans.find(({ body }) => body === planText(name))!.id, { status });
+  };
+  const replace = async (old: string, name: string) => {
+    rmSync(join(computer.home, `shop/.cursor/plans/${old}.plan.md`));
+    computer.plan(name, planText(name));
+    return rowsOf();
+  };
+  for (const name of ['wanted', 'other']) computer.plan(name, planText(name));
+  await rowsOf();
+  await replace('wanted', 'third');
+  await setStatus('third', 'archived');
+  await setStatus('wanted', 'active');
+  expect(await replace('other', 'fourth')).toEqual(['created', 'archived archived_in_vextal']);
+  expect(await replace('third', 'fifth')).toEqual(['quota_files']);
+  expect(await scene.liveTexts('plan')).toEqual([planText('fourth'), planText('wanted')]);
+});
+
 test('a plan that another computer still has is shared again from there, once there is room', async () => {
   const { scene, computer, rowsOf } = await setUp({ files: 5, plans: 1 });
   const other = scene.computer();

@@ -35,7 +35,8 @@ export async function findDeleted(run: Run, kind: 'memory' | 'plan', needed: num
   const keys = run.state.keys[kind];
   const becameOne = Map.groupBy(Object.keys(keys), (itemKey) => keys[itemKey]);
   const missing = Object.entries(run.state.docs[kind]).flatMap(([key, record]) => {
-    const document = run.documents.get(record.document_id);
+    // One that has made room before is back because the user restored it.
+    const document = record.archived ? undefined : run.documents.get(record.document_id);
     // Another computer may have put its own text there since.
     const isOwn = document?.recordedHash === lastSourceHash(record);
     const isMissing = isOwn && !record.item_keys?.some((itemKey) => present.has(itemKey));

@@ -165,29 +165,32 @@ test('a note over the cap stands in its own card, and all its sources are includ
     );
 });
 
-test('a skill with a forgotten text in it says why it waits, until all its copies are included', async () => {
+test('what has a forgotten text in it says why it waits, until all its copies are included', async () => {
   const copies = ['claude', 'agents'].map((host) => ({
     item_key: `${host}:skill:release`,
     displayPath: `~/.${host}/skills/release/SKILL.md`,
     locationId: host,
   }));
-  const waiting = skillOf('release', { copies, state: 'waiting', reason: 'quotes_held_back' });
-  const { page, shell, feryl, rowButton, callsOf } = await openScreen(
-    viewOf({ lastReport: reportOf({ skills: [waiting, skillOf('notes')] }) }),
-  );
+  const waits = { state: 'waiting', reason: 'quotes_held_back' } as const;
+  const item_keys = ['cursor:plan:move', 'claude:plan:move'];
+  const lastReport = reportOf({
+    plans: [noteRow('Move', { kind: 'plan', item_keys, ...waits }), noteRow('Tides', { kind: 'plan' })],
+    skills: [skillOf('release', { copies, ...waits }), skillOf('notes')],
+  });
+  const { page, shell, feryl, rowButton, callsOf } = await openScreen(viewOf({ lastReport }));
   feryl.setItemPick = () => {
     shell.view = viewOf({ lastReport: reportOf({ skills: [skillOf('release'), skillOf('notes')] }) });
     return shell.view.lastReport;
   };
   feryl.listSkills = () => ({ skills: shell.view.lastReport?.skills ?? [], locations: [] });
-  const skills = page.getByRole('list', { name: 'Skills' });
-  await skills.getByText('Waiting · has text you left out or forgot').waitFor();
-  expect(await buttonsOf(skills)).toEqual(['Include']);
-  await rowButton('release', 'Include').click();
-  await expect.poll(() => buttonsOf(skills)).toEqual([]);
-  expect(callsOf('feryl.setItemPick')).toEqual([
-    [{ itemKeys: ['claude:skill:release', 'agents:skill:release'], pick: 'include' }],
-  ]);
+  const [plans, skills] = ['Plans', 'Skills'].map((name) => page.getByRole('list', { name, exact: true }));
+  for (const list of [plans, skills]) {
+    await list!.getByText('Waiting · has text you left out or forgot').waitFor();
+    expect(await buttonsOf(list!)).toEqual(['Include']);
+  }
+  await rowButton('Move', 'Include').click();
+  await expect.poll(() => buttonsOf(skills!)).toEqual([]);
+  expect(callsOf('feryl.setItemPick')).toEqual([[{ itemKeys: item_keys, pick: 'include' }]]);
 });
 
 test('a preview follows each pick, and stays when it can’t be renewed', async () => {

@@ -162,7 +162,7 @@ export interface MemorySyncSkillRow {
   resources: SkillResource[];
   document_id: string | null;
   state: RowState | 'excluded';
-  /** Why it waits. */
+  /** Why it waits or is excluded. */
   reason?: RowReason;
 }
 

@@ -6,7 +6,7 @@ import { List, Row } from '../../../windows/look/layout/List.tsx';
 import { ferylHandlers } from '../actions.ts';
 import { ferylPlansModel } from '../models/plans.ts';
 import { ferylStore } from '../sync-state.ts';
-import { Badged, PickButtons, SubList } from './parts.tsx';
+import { Badged, IncludeButton, PickButtons, SubList } from './parts.tsx';
 
 const FERYL_PLANS_BANNER =
   "Plans are versioned in Vextal so another agent can pick them up. Vextal never writes into an agent's plan folder.";
@@ -27,8 +27,13 @@ export function PlansCard({ view }: { view: FerylView }) {
       {emptyLine && <Card class="muted">{emptyLine}</Card>}
       {plans.length > 0 && (
         <List label="Plans">
-          {plans.map(({ key, title, badges, line }) => (
-            <Row key={key} title={<Badged badges={badges}>{title}</Badged>} detail={line} />
+          {plans.map(({ key, title, badges, line, toInclude }) => (
+            <Row
+              key={key}
+              title={<Badged badges={badges}>{title}</Badged>}
+              detail={line}
+              actions={toInclude && <IncludeButton itemKeys={toInclude} />}
+            />
           ))}
         </List>
       )}

@@ -7,7 +7,7 @@ import { List, Row } from '../../../windows/look/layout/List.tsx';
 import { ferylHandlers } from '../actions.ts';
 import { ferylSkillsModel, type SkillRowModel } from '../models/skills.ts';
 import { ferylStore } from '../sync-state.ts';
-import { ActionButton, Badged, Faults, Lines } from './parts.tsx';
+import { Badged, Faults, IncludeButton, Lines } from './parts.tsx';
 
 const FERYL_SKILLS_BANNER = 'A backup of your skills. Vextal never installs or runs them.';
 
@@ -44,16 +44,11 @@ export function SkillsCard({ view }: { view: FerylView }) {
 }
 
 function SkillRow({ skill }: { skill: SkillRowModel }) {
-  const { toInclude } = skill;
   return (
     <Row
       title={<Badged badges={skill.badges}>{skill.name}</Badged>}
       detail={skill.availableLine}
-      actions={
-        toInclude && (
-          <ActionButton onClick={() => ferylHandlers.setItemPicks(toInclude, 'include')}>Include</ActionButton>
-        )
-      }
+      actions={skill.toInclude && <IncludeButton itemKeys={skill.toInclude} />}
     >
       <div class="skill-matrix">
         <Badged badges={skill.matrix} />

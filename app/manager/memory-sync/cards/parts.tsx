@@ -24,6 +24,11 @@ export function PickButtons({ itemKey, actions }: { itemKey: string; actions: Pi
   ));
 }
 
+/** For all sources of a plan or skill that is held back. */
+export function IncludeButton({ itemKeys }: { itemKeys: string[] }) {
+  return <ActionButton onClick={() => ferylHandlers.setItemPicks(itemKeys, 'include')}>Include</ActionButton>;
+}
+
 /** A row's title, if it has one, and the badges after it. */
 export function Badged({ badges, children }: { badges: BadgeModel[]; children?: ComponentChildren }) {
   return (

@@ -192,6 +192,15 @@ test('plan files are grouped in a fixed order, and "Include again" suits where a
   expect(ferylPlansModel(list, viewOf({}, { plansEnabled: false }))).toMatchObject({ groups: [], emptyLine: null });
 });
 
+test('a skill can be included that waits or was left out, with all its copies', () => {
+  const copies = ['a', 'b'].map((item_key) => ({ item_key, displayPath: item_key, locationId: item_key }));
+  const skills = (['quotes_held_back', 'left_out', undefined] as const).map((reason) =>
+    skillOf('release', { copies, state: 'excluded', ...(reason && { reason }) }),
+  );
+  const { skills: rows } = ferylSkillsModel({ skills, locations: [] }, viewOf());
+  expect(rows.map(({ toInclude }) => toInclude)).toEqual([['a', 'b'], ['a', 'b'], null]);
+});
+
 test('a skill says who reads it and what lies beside it', () => {
   const resources = [
     { name: 'run.sh', size: 2048, sha256: 'f'.repeat(64) },

@@ -1,7 +1,7 @@
 import type { FerylView, MemorySyncPlanItem, MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { PlanList } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
 import { INCLUDE, LEAVE_OUT, type PickAction } from './picks.ts';
-import { ferylHostLabel, ferylHostsLine, ferylRowBadges, joinParts } from './words.ts';
+import { ferylHostLabel, ferylHostsLine, ferylRowBadges, joinParts, waitsForInclude } from './words.ts';
 
 const GROUPS = [
   { id: 'found', heading: 'Found in this project', hint: null },
@@ -33,6 +33,7 @@ function planRow(row: MemorySyncRow) {
       sources_total > 1 && `${sources_total} copies across agents`,
       checklist && `${checklist.done} of ${checklist.total} checklist items done`,
     ),
+    toInclude: waitsForInclude(row) ? row.item_keys : null,
   };
 }
 

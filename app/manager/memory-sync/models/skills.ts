@@ -45,7 +45,7 @@ function skillRow(skill: MemorySyncSkillRow) {
     ),
     copiesLine: `${ferylPlural(copies.length, 'copy', 'copies')} on this machine`,
     copies: copies.map(({ displayPath }) => displayPath),
-    toInclude: waitsForInclude(skill) ? copies.map(({ item_key }) => item_key) : null,
+    toInclude: waitsForInclude(skill) || skill.reason === 'left_out' ? copies.map(({ item_key }) => item_key) : null,
     issues: skill.issues,
     resources: skill.resources.map(resourceLine),
   };

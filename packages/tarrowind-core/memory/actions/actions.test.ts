@@ -78,6 +78,25 @@ test('forgetting a memory leaves the one alone whose file once had its name', as
   expect(await scene.liveTexts()).toEqual([fact(3)]);
 });
 
+test('a skill that was left out can be included; one that was forgotten has other ways back', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  computer.skill('.claude/skills', 'release', fact(1), 60);
+  const { key, copies, content_hash } = (await coordinator.syncNow())!.skills[0]!;
+  const [{ item_key } = { item_key: '' }] = copies;
+  const skillsAfter = async (pick: 'include' | 'exclude') => (await coordinator.setItemPick(item_key, pick))?.skills;
+  expect(await skillsAfter('exclude')).toMatchObject([{ state: 'excluded', reason: 'left_out' }]);
+  expect(await skillsAfter('include')).toMatchObject([{ state: 'synced' }]);
+  expect(await scene.liveTexts('skill')).toHaveLength(1);
+
+  const { report } = await coordinator.forget({
+    kind: 'skill',
+    key,
+    items: [{ host: 'claude', item_key, content_hash }],
+  });
+  expect(report?.skills).toMatchObject([{ state: 'excluded' }]);
+  expect(report?.skills[0]).not.toHaveProperty('reason');
+});
+
 test('a Cursor export stays after its one pass, and an empty one starts none', async () => {
   const { scene, computer, coordinator, reports } = await setUp();
   writeCursorHome({ home: computer.home, root: computer.ferylRoot });

@@ -49,6 +49,8 @@ export async function prepareSkills(run: Run): Promise<void> {
     report.skills.push(skillRow);
     if (!first) {
       skillRow.state = 'excluded';
+      // What was forgotten has a question, or a row in the list of such texts.
+      if (copies.some(({ item_key }) => state.items[item_key] === 'exclude')) skillRow.reason = 'left_out';
       continue;
     }
     const source = sourceOf(key, group, first, wanted);

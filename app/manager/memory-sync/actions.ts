@@ -60,9 +60,10 @@ export const ferylHandlers = {
   answerSuggestion: (suggestion: MemorySyncSuggestion, action: SuggestionAction) =>
     runFerylAction(async () => (await bridge.feryl.resolveSuggestion({ action, suggestion })).report),
 
-  async forget(key: string, { label, reason, deleteDocument, confirm }: NoteAction) {
+  async changeNote(key: string, { label, reason, deleteDocument, confirm }: NoteAction) {
     if (confirm && !(await askToConfirm({ ...confirm, confirmLabel: label, dangerous: true }))) return;
     await runFerylAction(async () => {
+      if (!reason) return bridge.feryl.resume({ key });
       const result = await bridge.feryl.forget({
         kind: 'memory',
         key,

@@ -1,4 +1,4 @@
-import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { FerylSyncReport, MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { noteRow, PASS_AT, reportOf, suggestionOf } from '@tarrowind/shared/testing/memory-sync-reports.ts';
 import { expect, test } from 'vitest';
@@ -143,6 +143,26 @@ test('only a confirmed "Delete" deletes, and the keyboard goes on from the cardâ
   expect(callsOf('feryl.forget')).toEqual([
     [{ kind: 'memory', key: 'staging', reason: 'delete', deleteDocument: true }],
   ]);
+});
+
+test('a note that was archived by a wrong click is included again from the same place', async () => {
+  const reportWith = (changes: Partial<MemorySyncRow>) =>
+    reportOf({ notes: [noteRow('Tides', changes), noteRow('Fares')] });
+  const { page, shell, rowButton, callsOf } = await openScreen(viewOf({ lastReport: reportWith({}) }), {
+    forget: () => {
+      shell.view = viewOf({ lastReport: reportWith({ state: 'archived', reason: 'archived_in_vextal' }) });
+      return { suppressed: 0, archived: true, deleted: false, report: shell.view.lastReport };
+    },
+    resume: () => {
+      shell.view = viewOf({ lastReport: reportWith({ state: 'created' }) });
+      return shell.view.lastReport;
+    },
+  });
+  await rowButton('Tides', 'Archive').click();
+  await expectFocusOn(rowButton('Tides', 'Include again'));
+  await page.keyboard.press('Enter');
+  await expectFocusOn(rowButton('Tides', 'Archive'));
+  expect(callsOf('feryl.resume')).toEqual([[{ key: 'tides' }]]);
 });
 
 test('a note over the cap stands in its own card, and all its sources are included together', async () => {

@@ -20,8 +20,8 @@ export function NotesCard({ report }: { report: FerylSyncReport | null }) {
               key={key}
               title={<Badged badges={badges}>{title}</Badged>}
               detail={line}
-              actions={actions.map((action) => (
-                <ActionButton key={action.reason} kind="quiet" onClick={() => ferylHandlers.forget(key, action)}>
+              actions={actions.map((action, place) => (
+                <ActionButton key={place} kind="quiet" onClick={() => ferylHandlers.changeNote(key, action)}>
                   {action.label}
                 </ActionButton>
               ))}

@@ -14,7 +14,7 @@ import { capEntry, planItem, previewItem, previewOf, skillOf, viewOf } from '../
 import { ferylHostRows, ferylPreviewModel } from './agents.ts';
 import { ferylOverCapModel, ferylQuotaModel } from './limits.ts';
 import { ferylNoteFormModel } from './note-form.ts';
-import { ferylSuppressionRows } from './notes.ts';
+import { ferylNoteRows, ferylSuppressionRows } from './notes.ts';
 import { ferylPlansModel } from './plans.ts';
 import { ferylAgentsMdModel, ferylSuggestionRows } from './questions.ts';
 import { ferylSkillsModel } from './skills.ts';
@@ -190,6 +190,15 @@ test('plan files are grouped in a fixed order, and "Include again" suits where a
     ['excluded', null, 'include'],
   ]);
   expect(ferylPlansModel(list, viewOf({}, { plansEnabled: false }))).toMatchObject({ groups: [], emptyLine: null });
+});
+
+test.each<[string, Partial<MemorySyncRow>, string]>([
+  ['the user archived', { reason: 'archived_in_vextal' }, 'Include again'],
+  ['was left out', { reason: 'left_out' }, 'Archive'],
+  ['became part of another', { reason: 'merged' }, 'Archive'],
+])('a note that %s offers what suits it', (_, changes, action) => {
+  const [row] = ferylNoteRows([noteRow('a', { state: 'archived', ...changes })]);
+  expect(labels(row?.actions)).toEqual(['Forget', 'Stop sharing', action, 'Delete']);
 });
 
 test('a skill can be included that waits or was left out, with all its copies', () => {

@@ -5,7 +5,8 @@ import { ferylHostLabel, ferylHostsLine, ferylRowBadges, isOverCap, joinParts } 
 
 export interface NoteAction {
   label: string;
-  reason: ForgetReason;
+  /** Null shares a note again that the user archived. */
+  reason: ForgetReason | null;
   deleteDocument?: true;
   /** What the user must confirm first. */
   confirm?: { title: string; detail: string };
@@ -30,7 +31,9 @@ function ferylNoteRowModel(row: MemorySyncRow) {
       },
     },
     { label: 'Stop sharing', reason: 'stop_sharing' },
-    { label: 'Archive', reason: 'archive' },
+    row.reason === 'archived_in_vextal'
+      ? { label: 'Include again', reason: null }
+      : { label: 'Archive', reason: 'archive' },
     {
       label: 'Delete',
       reason: 'delete',

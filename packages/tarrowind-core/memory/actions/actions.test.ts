@@ -224,6 +224,23 @@ describe('forgetting', () => {
     expect(await coordinator.forget({ key, reason: 'delete', deleteDocument: true })).toMatchObject({ deleted: true });
   });
 
+  test('an archived note can be included again, until it is archived anew, and keeps an edit', async () => {
+    const { scene, standIn, coordinator, key } = await synced();
+    const archive = async () => (await coordinator.forget({ key, reason: 'archive' })).report?.notes;
+    await archive();
+    await standIn.fault({ method: 'POST', path: '/feryl/lease', status: 503, times: 1 });
+    expect((await coordinator.resume({ key }))?.notes).toMatchObject([{ state: 'waiting' }]);
+    expect(await archive()).toMatchObject([{ state: 'archived' }]);
+    await coordinator.resume({ key });
+    expect(await scene.liveTexts()).toEqual([fact(1)]);
+
+    await archive();
+    const { id } = (await scene.documents()).at(-1)!;
+    await standIn.update('documents', id, { status: 'active', body: 'Edited in Vextal.' });
+    await coordinator.resume({ key });
+    expect(await scene.liveTexts()).toEqual(['Edited in Vextal.']);
+  });
+
   test('holds back a note that only a preview has shown', async () => {
     const { scene, computer, coordinator } = await setUp();
     computer.remember('refunds', fact(1));

@@ -24,11 +24,14 @@ export function storeSyncedKinds(
   });
 }
 
-/** Lets the source's text replace the one that was edited on the service. */
+/** Lets the source's text replace the one that was edited on the service, or a note come back that the user archived. */
 export function storeResume(workspace: SyncWorkspace, kind: SyncKind | undefined, key: string): Promise<void> {
   return updateMemorySyncState(workspace, ({ resume, docs }) => {
-    if (!resume.includes(key)) resume.push(key);
-    delete docs[kind ?? 'memory'][key]?.conflict;
+    const record = docs[kind ?? 'memory'][key];
+    // By now the user may have restored it on the service, and edited it there.
+    if (record?.archived_by_user) delete record.archived_by_user;
+    else if (!resume.includes(key)) resume.push(key);
+    delete record?.conflict;
   });
 }
 

@@ -42,7 +42,7 @@ export async function askToSignOut(): Promise<void> {
   const confirmed = await askToConfirm({
     title: 'Sign out of Vextal on this computer?',
     detail:
-      'This signs out Tarrowind and installed Vextal agent integrations. It leaves Tarrowind, integrations, project links, memories, contracts, and Markdown files in place.',
+      'This signs out Tarrowind and installed Vextal agent integrations, and stops running tasks. It leaves Tarrowind, integrations, project links, memories, contracts, and Markdown files in place.',
     confirmLabel: 'Sign out',
   });
   if (confirmed) await signOut.run();

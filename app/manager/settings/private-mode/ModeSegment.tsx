@@ -38,7 +38,7 @@ function segments(privateOffered: boolean): Segment<CaptureMode>[] {
       tone: MODE_LOOKS.private.tone,
       disabled: !privateOffered,
       title: privateOffered
-        ? 'Agents still get Vextal context, but nothing from your sessions is saved.'
+        ? 'Stops running tasks. Agents still get Vextal context, but nothing from your sessions is saved, except synced plans and memories once it ends.'
         : 'Set by your admin. Your workspace limits who can use private mode.',
     },
   ];

@@ -50,7 +50,7 @@ test('every state reads the same on Home, in the banner and in Settings', async 
         segment: 'Private',
         banner: 'Default login account: Private mode is on. Project account settings still apply.',
         choice: 'Private until I turn it off',
-        line: 'Default login account: Private until you turn it off. Nothing from your sessions is saved.',
+        line: 'Default login account: Private until you turn it off. Nothing from your sessions is saved, except synced plans and memories once it ends.',
       },
       { usable: true, privateOffered: true },
     ],

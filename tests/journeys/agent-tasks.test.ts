@@ -58,7 +58,7 @@ test('a start that the service lets fail is retried as the same task', async () 
   expect(strayFailures(app)).toEqual([]);
 });
 
-test('an answer is read in peace while it grows, and its markup stays text', async () => {
+test('an answer is read in peace while it grows, and its markup stays text; once stopped, its agent is redirected', async () => {
   const { app, manager } = await launchWithAgents();
   await addCliAgent(app.desktop, 'Ann', 'Codex');
   const markup = '<script>document.title = "taken"</script> [the docs](https://docs.example/page)';
@@ -89,6 +89,11 @@ test('an answer is read in peace while it grows, and its markup stays text', asy
     0,
     expect.not.stringMatching(/taken/),
   ]);
+
+  await press(manager, 'Continue conversation');
+  await sendTask(manager, 'say: Back on the plan.');
+  await taskIs(manager, 'Completed');
+  expect(await manager.getByRole('article').count()).toBe(2);
 });
 
 test('an approval takes no letter from the typing, and decides whether the file is written', async () => {

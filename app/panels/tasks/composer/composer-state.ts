@@ -9,6 +9,7 @@ import { isAtWork } from '../runs/run-facts.ts';
 import { runs, selectedRun, type TaskRunEntry } from '../runs/task-run.ts';
 import { catalogLoader } from '../workspace/cli-catalog.ts';
 import { pickOf } from '../workspace/picked-model.ts';
+import { isLive } from '../workspace/run-states.ts';
 import { focusOn, isTaskScreenShown, taskListOpen } from '../workspace/task-screen.ts';
 import {
   capacity,
@@ -57,9 +58,8 @@ export function notReadyText(): string {
   return (state !== 'ready' && message) || 'Checking this project…';
 }
 
-export function canContinue(run: TaskRunEntry): boolean {
-  const hasEnded = run.state.value === 'completed' || run.state.value === 'limited';
-  return hasEnded && run.said.value?.localTask?.canContinue === true;
+export function canContinue({ state, said }: TaskRunEntry): boolean {
+  return !isLive(state.value) && said.value?.localTask?.canContinue === true;
 }
 
 /** Loads the CLI's models once its agent's task screen is in sight: listing them starts the CLI. */

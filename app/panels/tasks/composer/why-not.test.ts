@@ -41,7 +41,12 @@ test.each<[Partial<ComposerFacts>, string, 'start' | 'type' | 'nothing']>([
   [{ agent: { ...working, maxConcurrentRuns: 2 }, liveHere: 1 }, 'Starts a new task', 'start'],
   [{ capacity: { active: 0, limit: 0 } }, 'This computer is at its task limit.', 'type'],
   [{ hydrating: true }, 'Starts a new task', 'nothing'],
-  [{ continueFromRunId: 'a', selected: ended }, 'Continues the selected', 'start'],
+  [{ continueFromRunId: 'a', selected: ended }, 'Continues the selected completed conversation.', 'start'],
+  [
+    { continueFromRunId: 'a', selected: { ...ended, state: 'aborted' } },
+    'Continues the selected conversation.',
+    'start',
+  ],
   [{ continueFromRunId: 'a', selected: { ...ended, state: 'limited' } }, 'Continues the partial answer', 'start'],
   [{ continueFromRunId: 'b', selected: ended }, 'Continues the selected', 'type'],
   [{ continueFromRunId: 'a', selected: { ...ended, canContinue: false } }, 'Continues the selected', 'type'],

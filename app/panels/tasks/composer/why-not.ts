@@ -69,7 +69,8 @@ function whyNoStart({ agent, model, submitting, selected, liveHere, capacity }: 
 
 function whatStartDoes({ continueFromRunId, selected }: ComposerFacts): string {
   if (continueFromRunId === null) return 'Starts a new task with fresh project context.';
-  return selected?.state === 'limited'
-    ? 'Continues the partial answer with fresh context and new task limits. Earlier work is not repeated.'
-    : 'Continues the selected completed conversation.';
+  if (selected?.state === 'limited') {
+    return 'Continues the partial answer with fresh context and new task limits. Earlier work is not repeated.';
+  }
+  return `Continues the selected ${selected?.state === 'completed' ? 'completed ' : ''}conversation.`;
 }

@@ -87,5 +87,8 @@ test('the screen tells why a task ended, whatever the words in the names of its 
     card.evaluateAll((cards) => cards.map((one) => one.querySelector('[role=alert]')?.textContent ?? undefined));
   await expect.poll(alerts).toEqual(ends.map(([, sentence]) => sentence));
   const furtherNotes = await card.locator('p.muted.selectable').allTextContents();
-  expect(furtherNotes).toEqual([expect.stringMatching(/^Resume checks/), expect.stringMatching(/was not started/)]);
+  expect(furtherNotes).toEqual([
+    expect.stringMatching(/^Resume checks/),
+    expect.stringMatching(/was not started.* continue the conversation/),
+  ]);
 });

@@ -6,6 +6,7 @@ import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts
 import type { Ground } from '../access/ground.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';
 import type { RunContext } from '../context/create-run-context.ts';
+import { closeConversation } from '../records/continuable.ts';
 import type { RunRecords } from '../records/run-records.ts';
 import { isStopped, type NativeRun, type RunAttempt } from '../run/run.ts';
 import { settleHostStop } from '../run/stop-causes.ts';
@@ -84,6 +85,7 @@ export class Dispatcher {
     } catch (failure) {
       await this.#recordFailure(run, failure);
     }
+    if (run.cli && run.attempt.captureSuspended) await closeConversation(run).catch(() => {});
     const { id, state, stopCause, error } = run.snapshot;
     ground.log.info(
       `agent: task ${id.slice(0, 8)} ended ${state}${stopCause ? ` (${stopCause.reason})` : ''}${error ? `: ${error}` : ''}`,

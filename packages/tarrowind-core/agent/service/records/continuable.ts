@@ -1,5 +1,6 @@
 /** Which finished tasks may be followed by another turn of their conversation. */
 
+import type { RunState } from '@tarrowind/shared/agent/views/agents.ts';
 import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
 import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
@@ -12,14 +13,25 @@ import type { TurnReport } from '../../run-loop/outcomes.ts';
 import type { AgentStore } from '../../store/agent-store.ts';
 import { type JournalEntry, journalKey } from '../../store/operation-journal.ts';
 import type { Folder } from '../access/folders.ts';
-import { artifactsNamed, type ConversationTurn, isSameOwner, runKey, type SavedRun } from '../run/run.ts';
+import {
+  artifactsNamed,
+  type ConversationTurn,
+  isSameOwner,
+  isUnderWay,
+  type NativeRun,
+  runKey,
+  type SavedRun,
+} from '../run/run.ts';
 import { readRetiredIds } from './run-index.ts';
 import { isReceiptOf, modelReceiptKey, type UsageReceiptRecord } from './usage-receipt.ts';
 
 const MAX_TURNS = 19;
 const MAX_HISTORY_BYTES = 120_000;
-const PARTIAL_NOTE =
-  '[This previous answer stopped at its output limit. It is partial and is not accepted as completed work.]';
+/** For the model that reads the turn later. */
+const NOTES: Partial<Record<RunState, string>> = {
+  limited: '[This previous answer stopped at its output limit. It is partial and is not accepted as completed work.]',
+  aborted: '[This turn was stopped here. What it had begun may be unfinished.]',
+};
 
 /** Whether a saved run is a task of this agent, in this folder, of this user. */
 export function ownedSaved(
@@ -37,13 +49,17 @@ export function ownedSaved(
   );
 }
 
-export function completedForContinuation(run: SavedRun): boolean {
-  const { state, error, results } = run.snapshot;
-  const isSettled =
-    state === 'completed' && !error && (run.pendingMemories ?? []).every((note) => note.state === 'saved');
-  if (run.workflowControlled || !isSettled) return false;
-  if (run.cli) return run.cli.dispatched && run.cli.sessionId !== undefined;
+/** What a coding agent opens to go on. A task that never reached it leaves the conversation that was to be continued. */
+export function sessionOf({ cli, localAgent }: SavedRun): string | undefined {
+  return cli?.sessionId ?? localAgent?.conversation?.sessionId;
+}
+
+function completedForContinuation({ snapshot, pendingMemories = [] }: SavedRun): boolean {
+  const { state, error, results } = snapshot;
   return (
+    state === 'completed' &&
+    !error &&
+    pendingMemories.every((note) => note.state === 'saved') &&
     results.length === 1 &&
     results.every(
       ({ status, inputTokens, outputTokens, costUsd }) =>
@@ -52,9 +68,16 @@ export function completedForContinuation(run: SavedRun): boolean {
   );
 }
 
-/** Completed; or an answer that only its output limit cut short, with every call of it accounted for. */
+/**
+ * A coding agent takes its conversation up again however the last turn ended. A model's turn has to be completed or
+ * stopped; or only its output limit cut the answer short, with every call of it accounted for.
+ */
 export async function continuationAllowed(run: SavedRun, store: AgentStore): Promise<boolean> {
-  if (completedForContinuation(run)) return true;
+  const { state, error } = run.snapshot;
+  if (run.workflowControlled || isUnderWay(run.snapshot)) return false;
+  if (run.cli) return sessionOf(run) !== undefined;
+  // Private mode leaves its reason as the error.
+  if ((state === 'aborted' && !error) || completedForContinuation(run)) return true;
   const result = cutAnswerOf(run);
   return (
     result !== undefined &&
@@ -71,7 +94,7 @@ export async function canContinue(run: SavedRun, store: AgentStore): Promise<boo
 
 /** The conversation up to and with this task. */
 export function turnsThrough({ localAgent, request, snapshot }: SavedRun): ConversationTurn[] {
-  const text = snapshot.state === 'limited' ? `${displayText(snapshot)}\n\n${PARTIAL_NOTE}` : displayText(snapshot);
+  const text = [displayText(snapshot), NOTES[snapshot.state]].filter(Boolean).join('\n\n');
   return [...(localAgent?.conversation?.turns ?? []), { runId: snapshot.id, task: request.task, text }];
 }
 
@@ -98,15 +121,15 @@ export async function followUpOf(parentRunId: string, store: AgentStore): Promis
   return exists ? marker.childId : undefined;
 }
 
+/** For what Private mode stopped. After a restart it looks like any interrupted task, so it becomes its own follow-up. */
+export function closeConversation({ snapshot: { id }, store }: NativeRun): Promise<void> {
+  return store.write(followUpKey(id), { childId: id });
+}
+
 function cutAnswerOf(run: SavedRun): RunResult | undefined {
   const { state, error, results } = run.snapshot;
   const [result] = results;
-  const isPlain =
-    !run.cli &&
-    !run.workflowControlled &&
-    !run.request.allowMemoryWrites &&
-    !run.pendingMemories?.length &&
-    !run.usageStopRequested;
+  const isPlain = !run.request.allowMemoryWrites && !run.pendingMemories?.length && !run.usageStopRequested;
   if (!isPlain || state !== 'limited' || error !== taskFailures.didNotComplete || !result || results.length > 1)
     return undefined;
   const isCut = result.status === 'limited' && result.reason === ENDINGS.outputLimit.reason && result.turns >= 1;

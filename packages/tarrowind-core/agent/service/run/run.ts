@@ -39,6 +39,8 @@ export interface ConversationTurn {
 export interface ContinuedConversation {
   parentRunId: string;
   rootRunId: string;
+  /** A coding agent's own id of it. */
+  sessionId?: string;
   codingWorkspace?: CodingWorkspaceRecord;
   turns: ConversationTurn[];
 }
@@ -62,8 +64,8 @@ export interface CliRun {
   launchAttempted: boolean;
   /** The session exists. */
   dispatched: boolean;
-  /** The CLI's own id of the conversation. */
-  sessionId?: string;
+  /** The CLI's own id of the conversation, once it has taken the task: before, it could not open that again. */
+  sessionId?: string | undefined;
   reservationHeld?: boolean;
   /** Before it was given the task, or after it told of the task's end. Absent while that is open, and if it was cut off. */
   leftAs?: 'unasked' | 'ended';

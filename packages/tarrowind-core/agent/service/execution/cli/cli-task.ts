@@ -53,6 +53,7 @@ export class CliTask {
   readonly #notesFolder: string;
   #bridge: TaskMemoryBridge | undefined;
   #session: CliSession | undefined;
+  #threadId: string | undefined;
   #agent: { pid: number; family: string | undefined } | undefined;
   #agentNoted: Promise<unknown> | undefined;
   #timeLimit: NodeJS.Timeout | undefined;
@@ -112,6 +113,8 @@ export class CliTask {
     await this.#agentNoted;
     this.#wasAsked = true;
     await unlessAborted(session.send(this.#plan.prompt, this.#run.snapshot.id), this.#stop);
+    this.#run.cli.sessionId = this.#threadId;
+    await this.#services.records.save(this.#run);
     while (isAtWork(session)) await sleep(POLL_MS, undefined, { signal: this.#stop });
     clearTimeout(this.#timeLimit);
     // What a finished task has left running, such as a server, stays.
@@ -184,8 +187,7 @@ export class CliTask {
       throw new Failure(UNEXPLAINED, 'The CLI opened a different or invalid conversation.');
     }
     await this.#watch.check();
-    this.#run.cli.sessionId = threadId;
-    await this.#saveAndCheck();
+    this.#threadId = threadId;
   }
 
   #endingOf(thrown: unknown): CliEnding {

@@ -77,7 +77,8 @@ test.each(codingCliIds)('a killed app repeats nothing, and its next start ends %
   expect(await standIn.read('turns')).toHaveLength(2);
 
   cli.set({ session: undefined });
-  expect(await ended(await startTask(agent, 'say: Free.'))).toMatchObject({ state: 'completed' });
+  const followUp = await startTask(agent, 'say: Free.', { continueFromRunId: runId });
+  expect(await ended(followUp)).toMatchObject({ state: 'completed' });
   expect([pidIn('begun'), existsSync(join(cwd, 'more'))]).toEqual([left[1], false]);
 });
 
@@ -133,6 +134,15 @@ test('a task that is stopped while its agent starts shows no usage', async () =>
   expect([state, cliUsage]).toEqual(['aborted', undefined]);
 });
 
+test('a first task that is stopped before its agent takes it leaves no conversation that could go on', async () => {
+  const { start, handlers, ended, cli } = await startCliAgent('claude-code');
+  cli.set({ session: 'deaf' });
+  const runId = await start('say: Done.');
+  await expect.poll(() => cli.received()).not.toEqual([]);
+  await handlers['agent.cancel']({ runId });
+  expect(await ended(runId)).toMatchObject({ state: 'aborted', localTask: { canContinue: false } });
+});
+
 test('an agent that outlives Stop keeps its folder until it is gone', async () => {
   const { atWork, handlers, ended, start, perform, taskPids } = await startCliAgent('codex');
   const runId = await atWork('wait: 600');
@@ -159,15 +169,22 @@ test('a sign-out ends the process, and no usage arrives', async () => {
 });
 
 test('Private mode ends the process and frees the folder, but nothing more is written', async () => {
-  const { atWork, perform, ended, store, taskPids, standIn } = await startCliAgent('codex');
+  const { atWork, perform, ended, store, taskPids, standIn, restart } = await startCliAgent('codex');
   const runId = await atWork('wait: 600');
   await standIn.update('accounts', standIn.demo.accountId, { private_until: 'infinity' });
   await expectGone(taskPids());
   await standIn.update('accounts', standIn.demo.accountId, { private_until: null });
-  expect(await ended(runId)).toMatchObject({ state: 'aborted', error: expect.stringMatching(/^Private mode is on/) });
+  expect(await ended(runId)).toMatchObject({
+    state: 'aborted',
+    error: expect.stringMatching(/^Private mode is on/),
+    localTask: { canContinue: false },
+  });
   expect(await (await store()).read(`run:${runId}`)).toMatchObject({ snapshot: { state: 'running' } });
   expect(await standIn.read('usage')).toEqual([]);
   expect(await perform('say: Free.')).toMatchObject({ state: 'completed' });
+
+  const { status } = await restart();
+  expect(await status(runId)).toMatchObject({ state: 'needs_attention', localTask: { canContinue: false } });
 });
 
 const expireToken = (standIn: StandIn) => standIn.signIn({ expired: true });

@@ -34,7 +34,7 @@ export class CliRuns {
     const { authority, policy, context, records, receipts, log } = this.#services;
     if (!isCliTask(run)) throw new Failure(UNEXPLAINED, 'CLI runtime unavailable');
     policy.assertCliPolicy(identity);
-    const plan = await planCliTask(context, run, identity);
+    const plan = await planCliTask(context, run);
 
     const began = performance.now();
     const { ending, usage } = await new CliTask(this.#services, run, identity, plan).perform();

@@ -32,6 +32,24 @@ test('a CLI’s task is followed up after a restart in the same conversation, an
   expect((await status(first)).localTask?.canContinue).toBe(false);
 });
 
+test('a CLI’s conversation goes on after turns that it did not finish, or that never reached it', async () => {
+  const { codex } = standInAgents();
+  const { saveCliAgent, startTask, ended, handlers, standIn } = await startAgent();
+  const agent = await saveCliAgent('codex');
+  let last = await startTask(agent, 'say: We have a plan.');
+  await ended(last);
+  const follow = async (task: string) => (last = await startTask(agent, task, { continueFromRunId: last }));
+
+  await handlers['agent.cancel']({ runId: await follow('say: Too early.') });
+  expect(await ended(last)).toMatchObject({ state: 'aborted', localTask: { canContinue: true } });
+  await standIn.fault({ method: 'POST', path: '/agent/sessions', status: 422, times: 1 });
+  expect(await ended(await follow('say: Not now.'))).toMatchObject({ state: 'error' });
+  expect(await ended(await follow('end: limit'))).toMatchObject({ state: 'needs_attention' });
+  expect(await ended(await follow('say: Back on it.'))).toMatchObject({ state: 'completed', text: 'Back on it.' });
+  const resumed = codex.received().flatMap(({ method, params }) => (method === 'thread/resume' ? params.threadId : []));
+  expect([resumed.length, new Set(resumed).size]).toEqual([2, 1]);
+});
+
 test('a model reads the earlier turns, and a marker that a crash left without its run blocks nothing', async () => {
   const models = await startModels();
   const { saveModelAgent, startTask, ended, store } = await startAgent();

@@ -15,6 +15,7 @@ import {
   followUpKey,
   followUpOf,
   ownedSaved,
+  sessionOf,
   turnsThrough,
 } from '../../records/continuable.ts';
 import { type ContinuedConversation, isUnderWay, runKey, type SavedRun } from '../../run/run.ts';
@@ -55,7 +56,7 @@ export async function prepareContinuation(
       'Continue with this conversation’s original feature, or start a new task.',
     );
   }
-  if (provider && (parent.cli?.provider !== provider || !parent.cli.sessionId)) {
+  if (provider && parent.cli?.provider !== provider) {
     throw new AgentRefusal(
       'NATIVE_CONTINUATION_MODEL',
       'Continue with this conversation’s original CLI, or start a new task.',
@@ -75,10 +76,12 @@ export async function prepareContinuation(
   await store.write(followUpKey(parentRunId), { childId });
 
   const earlier = parent.localAgent?.conversation;
+  const sessionId = sessionOf(parent);
   const codingWorkspace = parent.snapshot.codingWorkspace ?? earlier?.codingWorkspace;
   return {
     parentRunId,
     rootRunId: earlier?.rootRunId ?? parentRunId,
+    ...(sessionId && { sessionId }),
     ...(codingWorkspace && { codingWorkspace }),
     turns,
   };

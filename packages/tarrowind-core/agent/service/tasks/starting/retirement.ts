@@ -43,7 +43,7 @@ export class Retirement {
     const { runs, directory } = this.#ground;
     // Nor does one that is still needed to report what it used.
     const owing = await tasksOwingUsage(directory);
-    // A task at work may not have read yet what it goes on from.
+    // The window shows a task at work under what it goes on from.
     const needed = runs.active().map(({ localAgent }) => localAgent?.conversation?.parentRunId);
     let oldestLeft: string | undefined;
     for (const id of index) {

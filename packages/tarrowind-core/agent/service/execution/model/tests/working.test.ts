@@ -44,7 +44,7 @@ describe.skipIf(process.platform === 'win32')('a model that codes', () => {
     expect((await standIn.requests({ method: 'POST' })).filter(({ path }) => path.endsWith('/usage'))).toHaveLength(5);
   });
 
-  test('goes on after a "no", and a follow-up knows the conversation and its folder', async () => {
+  test('goes on after a "no" and after a stop, and a follow-up knows the conversation and its folder', async () => {
     const runtime = runtimeIn(temporaryFolder());
     const agent = await startModelAgent({ settings: { commandRuntime: async () => runtime } });
     agent.commit(FILES_TO_FIX);
@@ -54,14 +54,21 @@ describe.skipIf(process.platform === 'win32')('a model that codes', () => {
     const { state, codingWorkspace, text } = await agent.ended(first);
     expect([state, existsSync(join(codingWorkspace!.root, 'no.md'))]).toEqual(['completed', false]);
 
-    const second = await agent.startTask(helper, 'run: cp yes.md copy.md', { continueFromRunId: first });
-    for (const _ of ['prepare', 'command']) await agent.answer(second, 'allow');
-    expect(await agent.ended(second)).toMatchObject({
+    const stopped = await agent.startTask(helper, 'write: more.md = more\nwait: 600', { continueFromRunId: first });
+    for (const _ of ['prepare', 'edit']) await agent.answer(stopped, 'allow');
+    await agent.statusWhen(stopped, ({ savedFiles }) => savedFiles);
+    await agent.handlers['agent.cancel']({ runId: stopped });
+    expect(await agent.ended(stopped)).toMatchObject({ state: 'aborted', localTask: { canContinue: true } });
+
+    const last = await agent.startTask(helper, 'run: cp more.md copy.md', { continueFromRunId: stopped });
+    for (const _ of ['prepare', 'command']) await agent.answer(last, 'allow');
+    expect(await agent.ended(last)).toMatchObject({
       state: 'completed',
       codingWorkspace,
       savedFiles: [{ path: 'copy.md', operation: 'command' }],
     });
-    expect(agent.models.asked.at(-1)!.messages).toContainEqual(expect.objectContaining({ role: 'assistant', text }));
+    const answers = agent.models.asked.at(-1)!.messages.filter(({ role }) => role === 'assistant');
+    expect(answers.slice(0, 2)).toMatchObject([{ text }, { text: expect.stringContaining('was stopped here') }]);
   });
 
   test('goes on in its own folder when it is resumed, and repeats nothing there', async () => {

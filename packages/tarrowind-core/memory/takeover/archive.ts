@@ -1,9 +1,9 @@
-/** Moves memory files aside, where the agent does not load them, and back. No file is ever replaced or deleted. */
+/** Moves memory files aside, where the agent does not load them, and back. No text is ever replaced or lost. */
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ArchiveReceipt, RestoreReport } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { rename, unlink } from '@tarrowind/shared/files/disk.ts';
-import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { ARCHIVES_NAME, INDEX_NAME, isMarkdown, listArchiveFolders, namesIn } from './claude-folders.ts';
@@ -44,22 +44,18 @@ export async function restoreClaudeMemoryArchive(memoryDir: string): Promise<Res
 
 /**
  * The agent begins a new index when it finds none, so the long one may be the older. The newest takes its old name, if
- * that is free, and the others come back beside it, but for one whose text is there anyway.
+ * that is free, and the others come back beside it.
  */
 async function restoreIndexes(memoryDir: string, archives: string[]): Promise<RestoreReport['restored']> {
   const restored: RestoreReport['restored'] = [];
   const names = await Promise.all(archives.map(namesIn));
   const otherNames = new Set(names.flat().filter((name) => name !== INDEX_NAME));
   for (const archive of archives.filter((_, at) => names[at]?.includes(INDEX_NAME))) {
-    const index = join(archive, INDEX_NAME);
-    const text = await digestOf(index);
     for (let turn = 1; ; turn++) {
       const name = turn === 1 ? INDEX_NAME : INDEX_NAME.replace('.', `-${turn}.`);
-      if (otherNames.has(name)) continue;
-      const live = join(memoryDir, name);
-      const isBack = await moveBack(index, live);
-      if (isBack) restored.push({ name, from: archive });
-      if (isBack || (text && text === (await digestOf(live)))) break;
+      if (otherNames.has(name) || !(await moveBack(join(archive, INDEX_NAME), join(memoryDir, name)))) continue;
+      restored.push({ name, from: archive });
+      break;
     }
   }
   return restored;
@@ -82,11 +78,12 @@ function digestOf(path: string): Promise<string | undefined> {
   return readMemoryFile(path).then(sha256Hex, () => undefined);
 }
 
+/** Tells whether the file is back. Its text may be there already: copied by hand, or by a restore that was killed. */
 async function moveBack(archived: string, live: string): Promise<boolean> {
   if (await moveUnlessTaken(archived, live)) return true;
-  // An earlier restore was killed while this file had both names.
-  const [first, second] = await Promise.all([linkStatus(archived), linkStatus(live)]);
-  if (!first || !second || !isSameFile(first, second)) return false;
+  // A link may lead to the archived file itself.
+  const text = (await linkStatus(live))?.isFile() ? await digestOf(live) : undefined;
+  if (!text || text !== (await digestOf(archived))) return false;
   await unlink(archived);
   return true;
 }

@@ -160,14 +160,33 @@ test.each<[string, (dir: string) => void, string[]]>([
     '.archived/2026-01-04/MEMORY.md': 'one evening',
   });
   begin(dir);
-  const { kept } = await restoreClaudeMemoryArchive(dir);
-  expect(kept).toEqual([{ name: 'MEMORY.md', at: join(dir, '.archived/2026-01-01') }]);
+  expect((await restoreClaudeMemoryArchive(dir)).kept).toEqual([]);
   const [index, ...others] = [...begun, 'one evening', 'all of a year', 'one morning'];
-  expect(liveFiles(dir)).toEqual({
+  expect(readFiles(dir)).toEqual({
     'MEMORY.md': index,
     'MEMORY-2.md': 'mine',
     'MEMORY-3.md': 'of an earlier restore',
     ...Object.fromEntries(others.map((text, at) => [`MEMORY-${at + 4}.md`, text])),
+  });
+});
+
+test('what its owner has copied back leaves the archive, but not where only a link leads to it', async () => {
+  const archived = '.archived/2026-01-01';
+  const dir = writeMemory('a', {
+    'MEMORY.md': 'index',
+    'topic.md': 'topic',
+    [`${archived}/MEMORY.md`]: 'index',
+    [`${archived}/topic.md`]: 'topic',
+    [`${archived}/linked.md`]: 'linked',
+  });
+  symlinkSync(`${archived}/linked.md`, join(dir, 'linked.md'));
+  const { kept } = await restoreClaudeMemoryArchive(dir);
+  expect(kept).toEqual([{ name: 'linked.md', at: join(dir, archived) }]);
+  expect(readFiles(dir)).toEqual({
+    'MEMORY.md': 'index',
+    'topic.md': 'topic',
+    'linked.md': `-> ${archived}/linked.md`,
+    [`${archived}/linked.md`]: 'linked',
   });
 });
 

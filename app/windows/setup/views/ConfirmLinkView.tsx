@@ -37,7 +37,7 @@ export function ConfirmLinkView() {
       </Card>
       <p class="caption">
         {project
-          ? 'This saves a folder link. No scan will start. A CONTRACT.md in the folder will sync and, on Vextal Feryl, so will your agents’ memories, plans and skills.'
+          ? 'This saves a folder link. No scan will start. A CONTRACT.md in the folder will sync and, in a Vextal Feryl project, so will your agents’ memories, plans and skills.'
           : 'This creates the named project and links the folder. No scan will start. A CONTRACT.md in the folder will sync.'}
       </p>
     </View>

@@ -41,7 +41,7 @@ test('links the folder that owns the chosen one to an existing project, which ca
   await click('Review link →');
   await sees(CONFIRM);
   expect(await facts()).toEqual(['Acme', 'Billing', '/home/ada/portal']);
-  await shows('on Vextal Feryl, so will your agents’ memories');
+  await shows('in a Vextal Feryl project, so will your agents’ memories');
   await click('Confirm link');
   await sees(REVIEW);
   expect(callsOf('linkProject')).toEqual([['/home/ada/portal', 'acme', 'billing']]);

@@ -22,6 +22,8 @@ export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[
       );
       shareAgain(state, [...present.map(({ content_hash }) => content_hash), ...stoodThere.map(([hash]) => hash)]);
     }
+    // What waits is wanted as it stands now.
+    if (pick === 'include') for (const item of present) state.sharedAgain[item.content_hash] ??= [item.item_key];
     for (const key of itemKeys) {
       if (pick) state.items[key] = pick;
       else delete state.items[key];

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isQuotedIn, marksIn, marksOf, REWORDED, shareKept, shareTaken, traceOf } from './rewording.ts';
+import { marksIn, marksOf, passagesOf, REWORDED, shareKept, shareTaken, shareTold, traceOf } from './rewording.ts';
 
 const numbers = (from: number, to: number) =>
   Array.from({ length: to - from }, (_, at) => `word${from + at}`).join(' ');
@@ -59,9 +59,8 @@ test.each([
     'Maria leaves the company in March',
     'Maria leaves the company\n## Dates\nin March',
   ],
-  ['too few words', false, 'Use npm', 'Use npm for the tests.'],
   ['a long text', true, numbers(0, 3000), `Before. ${numbers(0, 3000)} After.`],
   ['Japanese', true, 'マリアは三月から産休に入ります', 'ところで、マリアは三月から産休に入ります。以上。'],
-])('a longer text that has %s quotes an earlier one: %s', (_, isQuoted, earlier, later) => {
-  expect(isQuotedIn(later, marksIn(traceOf(earlier)))).toBe(isQuoted);
+])('a longer text that has %s tells all of an earlier one: %s', (_, tellsAll, earlier, later) => {
+  expect(shareTold(marksIn(traceOf(earlier)), passagesOf(later)) === 1).toBe(tellsAll);
 });

@@ -6,7 +6,7 @@ import type { HeldText, MemorySyncChoices } from './state.ts';
 const MOST_EARLIER_WORDINGS = 20;
 const MOST_WANTED = 500;
 
-type Choices = Pick<MemorySyncChoices, 'items' | 'heldTexts' | 'sharedAgain' | 'toldApart'>;
+type Choices = Pick<MemorySyncChoices, 'items' | 'heldTexts' | 'sharedAgain' | 'toldApart' | 'undecided'>;
 
 /** Notes where a text that is held back stands, and by which decision if not by one about that very text. */
 export function holdText(choices: Choices, item: HostItem, decision: Partial<HeldText> = {}): void {
@@ -18,10 +18,15 @@ export function holdText(choices: Choices, item: HostItem, decision: Partial<Hel
   heldTexts[content_hash] = { of, ...(left_out && { left_out }), item_keys, trace: known?.trace ?? traceOf(body) };
   delete choices.sharedAgain[content_hash];
   delete choices.toldApart[content_hash];
+  delete choices.undecided[content_hash];
 }
 
 /** Notes that a text is another than what some decisions were about, though it is like that. */
-export function tellApart({ toldApart }: Choices, { item_key, content_hash }: HostItem, decisions: string[]): void {
+export function tellApart(
+  { toldApart }: Choices,
+  { item_key, content_hash }: Pick<HostItem, 'item_key' | 'content_hash'>,
+  decisions: string[],
+): void {
   const { item_keys = [item_key], from = [] } = toldApart[content_hash] ?? {};
   toldApart[content_hash] = { item_keys, from: [...new Set([...from, ...decisions])] };
   for (const hash of Object.keys(toldApart).slice(0, -MOST_WANTED)) delete toldApart[hash];

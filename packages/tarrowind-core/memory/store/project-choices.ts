@@ -45,6 +45,7 @@ export function inNextProject(state: MemorySyncState, projectId: string, theirs:
     project_id: projectId,
     heldTexts: tableOf({ ...Object.fromEntries(held), ...theirs.heldTexts }),
     toldApart: tableOf({ ...state.toldApart, ...theirs.toldApart }),
+    undecided: tableOf({ ...state.undecided, ...theirs.undecided }),
   };
 }
 

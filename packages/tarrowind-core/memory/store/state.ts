@@ -63,6 +63,13 @@ export interface HeldText {
   trace: string;
 }
 
+/** What a text is to others. */
+export interface Relation {
+  /** Where it stood first. */
+  item_keys: string[];
+  from: string[];
+}
+
 /** What the user decided. It holds for the project, in whichever checkout it was said. */
 export interface MemorySyncChoices {
   /** Grows with every change, so that a checkout can tell that another has later choices. */
@@ -83,7 +90,12 @@ export interface MemorySyncChoices {
    * Likewise what stays shared beside a like text that is held back. Nobody was asked about it, so it may be forgotten as
    * any other. It is another than the texts of the decisions that `from` names, and says nothing about a later one.
    */
-  toldApart: Record<string, { item_keys: string[]; from: string[] }>;
+  toldApart: Record<string, Relation>;
+  /**
+   * Likewise what waits for the user, since it tells a held-back text beside other things. `from` names the texts that came
+   * together there.
+   */
+  undecided: Record<string, Relation>;
   delivery: { agentsMd: boolean | null; prompt: AgentsMdPrompt };
   /** Keys of the suggestions that were dismissed on this computer only, newest last. */
   dismissed: string[];
@@ -171,6 +183,7 @@ export function choicesFrom(value: unknown): MemorySyncChoices {
     heldTexts: tableOf(stored.heldTexts),
     sharedAgain: tableOf(stored.sharedAgain),
     toldApart: tableOf(stored.toldApart),
+    undecided: tableOf(stored.undecided),
     delivery: {
       agentsMd: typeof agentsMd === 'boolean' ? agentsMd : null,
       prompt: prompt === 'pending' || prompt === 'answered' ? prompt : 'none',

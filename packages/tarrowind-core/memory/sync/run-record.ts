@@ -89,8 +89,6 @@ export interface Run {
   suppressions: Suppression[] | undefined;
   /** By content hash: what was forgotten elsewhere, and may never have stood here or not any more. */
   forgottenElsewhere: Map<string, string>;
-  /** The content hashes of longer texts that have a held-back one in them. They wait until the user has seen to that. */
-  readonly quoting: Set<string>;
   /** Whether every listing of documents came in. */
   pulled: boolean;
   documents: LiveDocuments;
@@ -120,7 +118,6 @@ export function newRun(start: Pick<Run, 'options' | 'now' | 'status' | 'report' 
     skills: undefined,
     suppressions: undefined,
     forgottenElsewhere: new Map(),
-    quoting: new Set(),
     pulled: false,
     documents: new LiveDocuments([]),
     deletedElsewhere: new Set(),

@@ -22,7 +22,7 @@ export async function exchangeSuggestions(run: Run): Promise<void> {
   if (report.suggestionSync !== 'ok') return;
   try {
     const sendable = report.suggestions.filter(
-      ({ content_hash }) => /^[0-9a-f]{64}$/.test(content_hash) && !run.quoting.has(content_hash),
+      ({ content_hash }) => /^[0-9a-f]{64}$/.test(content_hash) && !(content_hash in state.undecided),
     );
     // A question quotes its source, which may be one that the user forgot or left out.
     const knowsWhatIsUnwanted = run.pulled && run.suppressions && !state.damaged && !options.signal?.aborted;

@@ -762,13 +762,16 @@ test('a left-out group may grow while work goes on in another checkout, whose pa
 
 test('a text that comes beside a like one that was left out is another', async () => {
   const { scene, computer, coordinator } = await setUp();
-  lines(computer, leaving('March'));
-  const [note] = (await coordinator.syncNow())!.notes;
-  await coordinator.setItemPick(note!.item_keys, 'exclude');
-  lines(computer, leaving('March'), leaving('April'));
+  lines(computer, leaving('March'), 'Use npm');
+  const { notes } = (await coordinator.syncNow())!;
+  await coordinator.setItemPick(
+    notes.flatMap(({ item_keys }) => item_keys),
+    'exclude',
+  );
+  lines(computer, leaving('March'), 'Use npm', leaving('April'), 'Use npm for all tests of the shop');
   computer.remember('maria', leaving('May'));
   await coordinator.syncNow();
-  expect((await scene.liveTexts()).join()).toMatch(/April.*May/);
+  expect((await scene.liveTexts()).join()).toMatch(/April.*May.*npm/);
 });
 
 test('a left-out plan is known by few of its wordings, and by its first one, however often it changes', async () => {
@@ -1046,6 +1049,92 @@ test('a file waits while a left-out text has moved into it, and its document sta
   await coordinator.setItemPick(itemKey, 'include');
   expect(await scene.liveTexts()).toEqual([expect.stringContaining('Maria')]);
 });
+
+const TEAM = 'The team has five people, who review each other’s work within a day. Tom owns the search';
+
+test.for([
+  ['left out', 'word for word', leaving('March')],
+  ['forgotten', 'in fewer words', 'She told us in confidence: Maria leaves in March'],
+] as const)(
+  'a memory that was %s and is merged into another %s waits there, pass after pass, in each checkout',
+  async ([how, , merged]) => {
+    const { scene, standIn, computer, coordinator, noteOf, workIn, duringOutage } = await setUp();
+    const secret = computer.remember('maria', leaving('March'));
+    const team = computer.remember('team', TEAM);
+    const { key } = await noteOf('maria');
+    await (how === 'forgotten' ? coordinator.forget({ key }) : coordinator.setItemPick(secret, 'exclude'));
+    const before = await scene.documents({ status: 'active' });
+    await standIn.clearRequests();
+    rmSync(join(computer.home, MEMORY_FOLDER, 'maria.md'));
+    for (const more of ['', ' index']) {
+      computer.remember('team', `${TEAM}${more}. ${merged}`);
+      await workIn('shop', `clone${more.trim()}`, 'shop');
+      await duringOutage(() => coordinator.syncNow());
+      expect(await coordinator.syncNow()).toMatchObject({
+        notes: [{ state: 'waiting', reason: 'quotes_held_back' }],
+        suggestions: [],
+      });
+      expect(await scene.documents({ status: 'active' })).toEqual(before);
+    }
+    expect(JSON.stringify(await standIn.requests())).not.toContain('Maria');
+
+    // "Include" means what it says by then, and its later wordings, but nothing that is merged into it afterwards.
+    await coordinator.setItemPick(team, 'include');
+    computer.remember('team', `${TEAM}. ${merged} or so`);
+    await coordinator.syncNow();
+    expect(await scene.liveTexts()).toEqual([`${TEAM}. ${merged} or so`]);
+    await coordinator.setItemPick(computer.remember('rule', RULE), 'exclude');
+    rmSync(join(computer.home, MEMORY_FOLDER, 'rule.md'));
+    computer.remember('team', `${TEAM}. ${merged} or so. ${RULE}`);
+    await coordinator.syncNow();
+    expect(await scene.liveTexts()).toEqual([`${TEAM}. ${merged} or so`]);
+  },
+);
+
+test('a skill that was included with a left-out memory in it waits again only for another one', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const merge = async (name: string, text: string) => {
+    await coordinator.setItemPick(computer.remember(name, text), 'exclude');
+    rmSync(join(computer.home, MEMORY_FOLDER, `${name}.md`));
+  };
+  const write = async (text: string) => {
+    computer.skill('.claude/skills', 'handover', `${TEAM}. ${text}`, 60);
+    return (await coordinator.syncNow())!.skills;
+  };
+  await write('');
+  await merge('maria', leaving('March'));
+  expect(await write(leaving('March'))).toMatchObject([{ state: 'waiting' }]);
+  await coordinator.setItemPick('claude:skill:claude-user/handover', 'include');
+  for (const month of ['April', 'May']) expect(await write(leaving(month))).toMatchObject([{ state: 'updated' }]);
+  await merge('rule', RULE);
+  for (const _firstAndNext of [1, 2]) {
+    expect(await write(`${leaving('May')}. ${RULE}`)).toMatchObject([{ state: 'waiting' }]);
+  }
+  expect((await scene.liveTexts('skill')).join()).toMatch(/May$/);
+});
+
+test.for(IN_SHARED_FILES)(
+  'of two that are cut short at once, a left-out %s stays out and a shared one shared',
+  async ([, host, write]) => {
+    const { scene, computer, coordinator } = await setUp();
+    await coordinator.setHostIncluded('codex', true);
+    const more = 'and nobody else needs to know of it, so keep it out of the docs and of every commit message';
+    write(computer, `${leaving('March')}, ${more}`, `${TEAM}, ${more}`);
+    await coordinator.syncNow();
+    const [secret] = (await coordinator.previewHost(host)).items;
+    await coordinator.setItemPick(secret!.item_key, 'exclude');
+    await scene.standIn.clearRequests();
+    for (const [secret, shared] of [
+      [leaving('March'), TEAM],
+      ['Maria leaves', 'The team has five people'],
+    ] as const) {
+      write(computer, secret, shared);
+      await coordinator.syncNow();
+      expect(await scene.liveTexts()).toContainEqual(expect.stringMatching(new RegExp(`${shared}$`)));
+    }
+    expect(JSON.stringify(await scene.standIn.requests())).not.toContain('Maria');
+  },
+);
 
 test.for(['a new project', 'one with choices of its own'])(
   'what was held back stays so when its folder comes to belong to %s, until it is included there',

@@ -7,7 +7,7 @@
  * | What happens to a held-back text              | What holds then                                                     |
  * | --------------------------------------------- | ------------------------------------------------------------------- |
  * | It moves, or is renamed or copied             | Held back there too, also in another checkout                       |
- * | A line or group is reworded, or grows         | Held back while it has half of its words, or an earlier wording's   |
+ * | A line or group is reworded, grows or is cut  | Held back while it or the new text has half of the other's words    |
  * | A file of its own is rewritten                | Held back, whatever it says, unless its text is in another file now |
  * | It is reworded and moved at once              | Held back if each wording has half of the other's words             |
  * | It is deleted, and comes back reworded        | Held back, but not at more than twice its length                    |
@@ -16,7 +16,7 @@
  * | It moves, and a like text comes at once       | Held back: either may be what became of it                          |
  * | A like text comes while it stays in place     | Shared: that is another one                                         |
  * | A long text has its words here and there      | Shared                                                              |
- * | A longer text quotes it                       | That waits until the quote is gone, or the user includes it         |
+ * | It is merged into another text, or quoted     | That waits until it is gone from there, or the user includes it     |
  * | A skill in a new checkout is like it          | That waits there until the user includes it: it may be shared       |
  * | Another computer shares its new wording first | Neither sent from here, nor listed for the other agents here        |
  * | It was forgotten on another computer          | Held back here too, and reworded if a document tells what it said   |
@@ -36,8 +36,9 @@ import { customText } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { textsSharedAgain } from '../questions.ts';
 import { itemsRead, type Run } from '../run-record.ts';
+import { knownTextOf } from './earlier-texts.ts';
 import { followPlaces, Here } from './held-places.ts';
-import { findLaterWordings, knownTextOf } from './later-wordings.ts';
+import { findLaterWordings } from './later-wordings.ts';
 import { followRewordedLines } from './reworded-lines.ts';
 
 const WAITS: readonly string[] = ['waiting', 'settling', 'quota_writes', 'error'];
@@ -53,7 +54,6 @@ export async function holdBack(run: Run): Promise<void> {
   if (suppressions) dropLifted(run, forgotten);
 
   const here = new Here(run);
-  dropReplaced(state, here);
   noteForgottenElsewhere(run, here, forgotten);
   const gone = new Set(Object.keys(heldTexts).filter((hash) => here.misses(hash, heldTexts[hash] as HeldText)));
   await noteTexts(run, here, forgotten);
@@ -73,6 +73,8 @@ async function followTexts(run: Run, here: Here, gone: ReadonlySet<string>, forg
     const { of, left_out } = heldTexts[earlier] as HeldText;
     holdText(state, item, { of, ...(left_out && { left_out }) });
   }
+  // Only now, for what was said of a text may hold for what has taken its place.
+  dropReplaced(state, here);
   const ofGone = rewordings.filter(({ earlier }) => gone.has(earlier));
   followPlaces(state, here, ofGone);
   dropOldWordings(heldTexts);
@@ -92,15 +94,15 @@ export function noteKnownTexts(run: Run): void {
     ...[...notes, ...plans].filter(waits).flatMap(({ item_keys }) => item_keys),
     ...skills.filter(waits).flatMap(({ copies }) => copies.map(({ item_key }) => item_key)),
   ]);
-  const { sharedAgain, toldApart } = run.state;
-  const isKnown = ({ item_key, content_hash }: HostItem) =>
-    !waiting.has(item_key) || content_hash in sharedAgain || content_hash in toldApart;
+  const { sharedAgain, toldApart, undecided } = run.state;
+  const isKnown = ({ item_key, content_hash: hash }: HostItem) =>
+    !waiting.has(item_key) || hash in sharedAgain || hash in toldApart || hash in undecided;
   const texts = itemsRead(run).flatMap((item) => (isKnown(item) ? knownTextOf(item.content_hash) : []));
   run.state.knownTexts = [...new Set(texts)];
 }
 
-function choicesOf({ items, heldTexts, sharedAgain, toldApart }: MemorySyncState): string {
-  return JSON.stringify([items, heldTexts, sharedAgain, toldApart]);
+function choicesOf({ items, heldTexts, sharedAgain, toldApart, undecided }: MemorySyncState): string {
+  return JSON.stringify([items, heldTexts, sharedAgain, toldApart, undecided]);
 }
 
 /** At once: if the pass dies, a text may have moved before the next one. */
@@ -130,13 +132,14 @@ function dropLifted({ state: { heldTexts }, answers }: Run, forgotten: Forgotten
  * What has taken the place of a text that is wanted may be left out in turn, and that text with it. Codex keeps the
  * memories of all checkouts in one file: one that has never stood in this checkout is not gone.
  */
-function dropReplaced({ sharedAgain, toldApart, knownTexts }: MemorySyncState, here: Here): void {
+function dropReplaced({ sharedAgain, toldApart, undecided, knownTexts }: MemorySyncState, here: Here): void {
   const known = new Set(knownTexts);
   const isGone = (hash: string, item_keys: string[]) =>
     here.copiesOf(hash).length === 0 &&
     item_keys.some((key) => here.covers(key) && (!key.startsWith('codex:memory:') || known.has(knownTextOf(hash))));
   for (const [hash, item_keys] of Object.entries(sharedAgain)) if (isGone(hash, item_keys)) delete sharedAgain[hash];
-  for (const [hash, { item_keys }] of Object.entries(toldApart)) if (isGone(hash, item_keys)) delete toldApart[hash];
+  for (const table of [toldApart, undecided])
+    for (const [hash, { item_keys }] of Object.entries(table)) if (isGone(hash, item_keys)) delete table[hash];
 }
 
 /** Another wording of it may stand here, so it counts as one that stood in the same files and is gone. */

@@ -1,62 +1,56 @@
-/** Where a held-back text is gone, a new one that shares its words is the same one, reworded. */
-import { mapWithRests, restWhenDue } from '@tarrowind/shared/async/rest.ts';
-import {
-  isQuotedIn,
-  marksIn,
-  marksOf,
-  marksOfHeadings,
-  REWORDED,
-  shareKept,
-  shareTaken,
-  shareTogether,
-} from '../../consolidation/rewording.ts';
+/** What has become of the held-back texts: each other text is a later wording of one, waits for the user, or is another. */
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { REWORDED, shareKept, shareTaken, shareTold } from '../../consolidation/rewording.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import { fileOf, sharesItsFile } from '../../host-files/item-keys.ts';
-import { KeptValues } from '../../host-files/kept-values.ts';
 import { tellApart } from '../../store/held-texts.ts';
 import { type HeldText, lastSourceHash } from '../../store/state.ts';
-import { documentSources } from '../document-metadata.ts';
-import { textsSharedAgain } from '../questions.ts';
 import type { Run } from '../run-record.ts';
+import {
+  type HeldWords,
+  heldWords,
+  knownTextOf,
+  type LostText,
+  lostTexts,
+  ownTexts,
+  saidIn,
+  sharedTexts,
+} from './earlier-texts.ts';
 import type { Here, LaterWording } from './held-places.ts';
 
-type Marks = ReadonlySet<string>;
+type Answer = LaterWording | 'waits' | 'another';
 
-interface HeldMarks {
-  /** The hash of the text, or of the later wording that is gone now: that may have been changed back. */
-  speaksFor: string;
-  /** What the decision was about. */
-  of: string;
-  files: readonly string[];
-  /** Those in which it stood until now. */
-  justLeft: readonly string[];
-  words: Marks;
+/** What a text has of a held one. */
+interface Likeness {
+  held: HeldWords;
+  /** The share of the held text's words that stands in a passage as long as it. */
+  told: number;
+  /** The share of the text's own words that were in the held one. */
+  taken: number;
+  /** Whether it may be a later wording, or tells what the held one says. */
+  isWording: boolean;
+  isTold: boolean;
 }
 
-interface LostText {
-  kind: string;
-  words: Marks;
-}
-
-const marks = new KeptValues<Marks>();
-const headingMarks = new KeptValues<Marks>();
-
-/** As the state keeps it of all that a pass has found. */
-export function knownTextOf(contentHash: string): string {
-  return contentHash.slice(0, 12);
-}
+/** A long text may well have fewer words than these side by side by chance. */
+const FEWEST_TOLD = 5;
 
 /** @param gone the hashes of the held texts that left a place */
 export async function findLaterWordings(run: Run, here: Here, gone: ReadonlySet<string>): Promise<LaterWording[]> {
-  const { heldTexts } = run.state;
+  const { heldTexts, undecided } = run.state;
   const isFromElsewhere = (hash: string) => {
     const { of, left_out } = heldTexts[hash] as HeldText;
     return !left_out && heldTexts[of]?.elsewhere === true;
   };
   const others = here.items.filter(({ content_hash }) => !heldTexts[content_hash]);
-  // Where one has moved, a like text may be what became of it, and the old one a copy.
-  const moved = Object.entries(heldTexts).flatMap(([hash, held]) => (here.hasLeftAFile(hash, held) ? hash : []));
-  const alike = await findAlike(run, here, others, gone.union(new Set(moved)));
+  const judge = new Judge(run, here, gone);
+  const alike: LaterWording[] = [];
+  for (const item of others) {
+    await restWhenDue();
+    const answer = await judge.answerFor(item);
+    if (answer !== 'waits') delete undecided[item.content_hash];
+    if (typeof answer === 'object') alike.push(answer);
+  }
   // A file is the same memory whatever it says now, unless that memory has gone to another file, or was only like one
   // that was forgotten elsewhere.
   const found = new Set(
@@ -70,142 +64,114 @@ export async function findLaterWordings(run: Run, here: Here, gone: ReadonlySet<
   return [...alike, ...rewritten];
 }
 
-async function findAlike(
-  run: Run,
-  here: Here,
-  items: readonly HostItem[],
-  departed: ReadonlySet<string>,
-): Promise<LaterWording[]> {
-  const known = new Set(run.state.knownTexts);
-  const stoodHere = (hash: string) => known.has(knownTextOf(hash));
-  const { heldTexts } = run.state;
-  const departedOf = new Map([...departed].map((hash) => [heldTexts[hash]?.of, hash]));
-  const held = Object.entries(heldTexts).map(([hash, { of, item_keys, trace }]): HeldMarks => {
-    const speaksFor = (item_keys.length === 0 && departedOf.get(of)) || hash;
-    // A pass in another checkout may have missed it since this one's last pass found it.
-    const stoodUntilNow = here.copiesOf(hash).length === 0 && stoodHere(hash);
-    const leftKeys = departed.has(hash) ? item_keys.filter((key) => stoodUntilNow || !key.endsWith('#')) : [];
-    return { speaksFor, of, files: item_keys.map(fileOf), justLeft: leftKeys.map(fileOf), words: marksIn(trace) };
-  });
-  if (held.length === 0) return [];
-  const [own, shared] = [ownTexts(run, stoodHere), sharedTexts(run)];
-  // A text that shares its file may only have moved down there, and left its key to the next.
-  const replacedBy = ({ item_key }: HostItem) => {
-    const earlier = here.stoodAt.get(item_key);
-    return earlier && (departed.has(earlier) || !sharesItsFile(item_key)) ? earlier : undefined;
-  };
-  // To a pass in another checkout it would be new, and what became of the held text.
-  const noteOther = (item: HostItem) => {
-    const alike = held.filter((one) => likeness(one, item, wordsOf(item)) >= REWORDED);
-    const decisions = alike.map(({ of }) => of);
-    if (alike.length > 0) tellApart(run.state, item, decisions);
-  };
-  let lost: LostText[] | undefined;
-  const found: LaterWording[] = [];
-  for (const item of items) {
-    await restWhenDue();
-    if (own.has(item.content_hash)) {
-      noteOther(item);
-      continue;
-    }
-    const replaced = replacedBy(item);
-    const isNew = replaced || !stoodHere(item.content_hash);
-    const isShared = shared.has(item.content_hash);
-    if (isShared && !isNew) continue;
-    const words = wordsOf(item);
-    const others = run.state.toldApart[item.content_hash]?.from ?? [];
-    const candidates = held.filter(({ of }) => !others.includes(of));
-    // Of wordings that are equally alike, the one that stood there is the earlier one, or else one that has gone.
-    const nearness = (earlier: string) => (earlier === replaced ? 2 : Number(departed.has(earlier)));
-    const [best] = candidates
-      .map((one) => ({ earlier: one.speaksFor, share: likeness(one, item, words), near: nearness(one.speaksFor) }))
-      // What is shared already may have come from another checkout, unless the held text has gone from this one.
-      .filter(({ earlier, near }) => !isShared || (near > 0 && stoodHere(earlier)))
-      // A text that still stands has a copy only in what says the very same, such as under another heading.
-      .filter(({ share, near }) => share >= (isNew && near > 0 ? REWORDED : 1))
-      .sort((a, b) => b.share - a.share || b.near - a.near);
-    // It may rather be a shared text of its kind that was reworded.
-    if (best) lost ??= await lostTexts(run, here, stoodHere);
-    const isHeld = best && !lost?.some((one) => one.kind === item.kind && shareKept(one.words, words) > best.share);
-    // Which skills it has, the service need not tell. In a new checkout one may be as shared as before, and only like a
-    // memory of another.
-    const isUnsure = isHeld && item.kind === 'skill' && !stoodHere(best.earlier) && !wasSkill(heldTexts[best.earlier]);
-    const isWanted = run.state.items[item.item_key] === 'include';
-    if (isHeld && !isUnsure) found.push({ item, earlier: best.earlier });
-    else if (!isWanted && (isUnsure || quotes(run, candidates, item, words))) run.quoting.add(item.content_hash);
-    else if (!isNew) noteOther(item);
+class Judge {
+  readonly #run: Run;
+  readonly #here: Here;
+  readonly #known: ReadonlySet<string>;
+  readonly #held: readonly HeldWords[];
+  readonly #own: ReadonlySet<string>;
+  readonly #shared: ReadonlySet<string>;
+  #lost: Promise<LostText[]> | undefined;
+
+  constructor(run: Run, here: Here, gone: ReadonlySet<string>) {
+    const { knownTexts, undecided } = run.state;
+    this.#run = run;
+    this.#here = here;
+    // Until the user has seen to a text that waits, it counts as new in each checkout, and what came together there as
+    // just gone.
+    const merged = Object.values(undecided).flatMap(({ from }) => from.map(knownTextOf));
+    const waiting = new Set(Object.keys(undecided).map(knownTextOf));
+    this.#known = new Set([...(knownTexts ?? []), ...merged]).difference(waiting);
+    this.#held = heldWords(run, here, gone, this.#stoodHere);
+    this.#own = ownTexts(run, this.#stoodHere);
+    this.#shared = sharedTexts(run);
   }
-  return found;
-}
 
-/**
- * In another file a few common words prove nothing: there both texts must consist of the same words. So must one of more
- * than twice as many words in the same file, unless the held text has just left that and may have grown. Then one passage
- * still has its words, while in an unrelated text they lie apart.
- */
-function likeness(held: HeldMarks, { item_key, body }: HostItem, words: Marks): number {
-  const kept = shareKept(held.words, words);
-  if (kept < REWORDED) return kept;
-  const taken = shareTaken(held.words, words);
-  const isLong = taken < kept / 2;
-  const isSamePlace = sharesItsFile(item_key) && (isLong ? held.justLeft : held.files).includes(fileOf(item_key));
-  if (!isSamePlace) return Math.min(kept, taken);
-  return isLong ? shareTogether(held.words, body) : kept;
-}
+  async answerFor(item: HostItem): Promise<Answer> {
+    if (this.#held.length === 0) return 'another';
+    const { kind, item_key, content_hash } = item;
+    const { state } = this.#run;
+    const { words } = saidIn(item);
+    const others = this.#decisionsAboutOthers(item);
+    const alike = this.#held.flatMap((held) => (others.includes(held.of) ? [] : (this.#compare(item, held) ?? [])));
 
-function wordsOf({ content_hash, body }: HostItem): Marks {
-  return marks.getOrMake(content_hash, () => marksOf(body));
-}
+    const isKnown = this.#stoodHere(content_hash);
+    const isShared = this.#own.has(content_hash) || (isKnown && this.#shared.has(content_hash));
+    const claims = isShared ? [] : alike.filter(({ isWording, isTold }) => isWording || isTold);
 
-function wasSkill(held: HeldText | undefined): boolean {
-  return held?.item_keys.some((itemKey) => itemKey.includes(':skill:')) === true;
-}
+    // It may rather be what became of a shared text, which said no less of the held one, or of both.
+    const lost = claims.length > 0 ? await this.#lostTexts(kind) : [];
+    const saidSo = (one: LostText, { told, held }: Likeness) =>
+      told < REWORDED || shareTold(held.words, one.passages) >= REWORDED;
+    const isOf = (one: LostText, claim: Likeness) => shareTaken(one.words, words) > claim.taken && saidSo(one, claim);
+    const open = claims.filter((claim) => !lost.some((one) => isOf(one, claim)));
+    const merged = lost.filter(
+      (one) => shareKept(one.words, words) >= REWORDED && open.some((claim) => !saidSo(one, claim)),
+    );
 
-/** Unless its document said so before. */
-function quotes({ state, documents }: Run, held: readonly HeldMarks[], item: HostItem, words: Marks): boolean {
-  const { kind, item_key, content_hash, title, body } = item;
-  const text = titled(title, body);
-  const headings = headingMarks.getOrMake(`${content_hash} ${title}`, () => marksOfHeadings(text));
-  const hasAll = (earlier: Marks) => earlier.values().every((mark) => words.has(mark) || headings.has(mark));
-  const quoted = held.filter((one) => hasAll(one.words) && isQuotedIn(text, one.words));
-  if (quoted.length === 0) return false;
-  const key = kind === 'skill' ? undefined : state.keys[kind][item_key];
-  const document = documents.get(state.docs[kind][key ?? '']?.document_id);
-  const told = document ? titled(document.title, document.content) : '';
-  return !quoted.every((one) => isQuotedIn(told, one.words));
-}
+    const [best] = open.toSorted((a, b) => b.told - a.told || Number(b.held.hasLeft) - Number(a.held.hasLeft));
+    if (!best) {
+      const decisions = alike.map(({ held }) => held.of);
+      // To a pass in another checkout it would be new, and what became of the held text.
+      if (decisions.length > 0 && (isShared || isKnown)) tellApart(state, item, decisions);
+      return 'another';
+    }
+    const isUnsure = merged.length > 0 || content_hash in state.undecided || this.#mayBeAnotherSkill(item, best.held);
+    if (best.isWording && !isUnsure) return { item, earlier: best.held.hash };
+    const from = new Set([...open.map(({ held }) => held.hash), ...merged.map(({ hash }) => hash)]);
+    state.undecided[content_hash] = { item_keys: [item_key], from: [...from] };
+    return 'waits';
+  }
 
-function titled(title: string, text: string): string {
-  return `# ${title}\n${text}`;
-}
+  /** Undefined if they have too little in common. */
+  #compare(item: HostItem, held: HeldWords): Likeness | undefined {
+    const { item_key, content_hash } = item;
+    const { words, passages } = saidIn(item);
+    const isInItsFile = sharesItsFile(item_key) && held.leftFiles.includes(fileOf(item_key));
+    const told = shareTold(held.words, passages);
+    if (told < REWORDED && !isInItsFile) return undefined;
+    const taken = shareTaken(held.words, words);
+    if (told < REWORDED && taken < REWORDED) return undefined;
 
-/** The hashes of what was shared from here, or again. A skill that comes back may be a copy of one left out since. */
-function ownTexts(run: Run, stoodHere: (hash: string) => boolean): Set<string> {
-  const { skill, ...others } = run.state.docs;
-  const noted = Object.values(others).flatMap((table) => Object.values(table).map(lastSourceHash));
-  const skills = Object.values(skill).map(lastSourceHash).filter(stoodHere);
-  return textsSharedAgain(run).union(new Set([...noted, ...skills]));
-}
+    // What is shared already may have come from another checkout, unless the held text has gone from this one.
+    const isNew = !this.#stoodHere(content_hash) && (!this.#shared.has(content_hash) || this.#stoodHere(held.hash));
+    const mayFollow = isNew && held.hasLeft;
+    // In its own file it may have been cut short, or have grown. Elsewhere both texts must consist of the same words. And
+    // one that still stands has a copy only in what says the very same, such as under another heading.
+    const isWording = mayFollow ? isInItsFile || taken >= REWORDED : told === 1 && taken === 1;
+    const enough = mayFollow && held.hasJustLeft ? REWORDED : 1;
+    const isTold = told >= enough && Math.round(told * held.words.size) >= FEWEST_TOLD;
+    return { held, told, taken, isWording, isTold };
+  }
 
-/** The hashes of all that the service has already. */
-function sharedTexts({ documents }: Run): Set<string> {
-  const live = (['memory', 'plan', 'skill'] as const).flatMap((kind) => documents.all(kind));
-  const ofSources = live.flatMap(documentSources).flatMap(({ c }) => c ?? []);
-  const ofDocuments = live.flatMap(({ textHash, recordedHash }) => [textHash, recordedHash]);
-  return new Set([...ofDocuments, ...ofSources]);
-}
+  #decisionsAboutOthers({ kind, item_key, content_hash }: HostItem): string[] {
+    const { toldApart } = this.#run.state;
+    if (kind === 'skill' && !toldApart[content_hash]) {
+      // What was said of its last text holds on, for the service need not tell what that was.
+      const [before] = Object.keys(toldApart).filter(
+        (hash) => toldApart[hash]?.item_keys.includes(item_key) && this.#here.copiesOf(hash).length === 0,
+      );
+      if (before) tellApart(this.#run.state, { item_key, content_hash }, toldApart[before]?.from ?? []);
+    }
+    return toldApart[content_hash]?.from ?? [];
+  }
 
-/** The words of the texts that were shared from here and have just gone. */
-function lostTexts({ documents, state }: Run, here: Here, stoodHere: (hash: string) => boolean): Promise<LostText[]> {
-  const records = Object.values(state.docs).flatMap((table) => Object.values(table));
-  const lost = records.flatMap((record) => {
-    const document = documents.get(record.document_id);
-    const source = lastSourceHash(record);
-    const hasLeft = stoodHere(source) && here.copiesOf(source).length === 0;
-    return document && hasLeft && !state.heldTexts[source] && !state.heldTexts[document.textHash] ? document : [];
-  });
-  return mapWithRests(lost, ({ kind, textHash, content }) => ({
-    kind,
-    words: marks.getOrMake(textHash, () => marksOf(content)),
-  }));
+  /** Of a skill the service need not tell whether it is shared, nor what it said before. */
+  #mayBeAnotherSkill({ kind, item_key, content_hash }: HostItem, { hash }: HeldWords): boolean {
+    if (kind !== 'skill') return false;
+    const { docs, heldTexts } = this.#run.state;
+    const wasShared = Object.values(docs.skill).some((record) => {
+      const before = lastSourceHash(record);
+      return record.item_keys?.includes(item_key) && before !== content_hash && !heldTexts[before];
+    });
+    const isOfSkill = heldTexts[hash]?.item_keys.some((itemKey) => itemKey.includes(':skill:'));
+    return wasShared || (!this.#stoodHere(hash) && !isOfSkill);
+  }
+
+  readonly #stoodHere = (hash: string): boolean => this.#known.has(knownTextOf(hash));
+
+  async #lostTexts(kind: string): Promise<LostText[]> {
+    this.#lost ??= lostTexts(this.#run, this.#here, this.#stoodHere);
+    return (await this.#lost).filter((one) => one.kind === kind);
+  }
 }

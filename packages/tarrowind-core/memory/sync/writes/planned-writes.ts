@@ -34,7 +34,7 @@ export function prepareText(run: Run, source: Source, type: 'create' | 'update',
   const { fileBytes, planBytes, skillBytes } = limitsOf(run);
   if (Buffer.byteLength(body) > { memory: fileBytes, plan: planBytes, skill: skillBytes }[kind]) {
     markRow(row, 'too_large');
-  } else if (run.quoting.has(source.content_hash)) {
+  } else if (source.content_hash in run.state.undecided) {
     markRow(row, 'waiting', 'quotes_held_back');
   } else if (kind !== 'memory' && !isSettled(run, source)) {
     markRow(row, 'settling');

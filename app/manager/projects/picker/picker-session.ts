@@ -63,7 +63,7 @@ export class PickerSession {
       await this.#checkAccount(accountId);
       await this.#whileOpen<unknown>(
         keeps
-          ? Promise.all(inConflict.map((root) => bridge.keepProject(root)))
+          ? Promise.all(inConflict.map((root) => bridge.keepLink(root)))
           : bridge.linkProject(owner, accountId, project.id),
       );
 

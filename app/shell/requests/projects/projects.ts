@@ -55,7 +55,7 @@ export function answerProjects(shell: Shell): Route[] {
         return thenRefreshTray(shell, engine().links.linkWorkspace(requireWorkspaceRoot(root), accountId, projectId));
       },
     },
-    keepProject: {
+    keepLink: {
       from: 'manager',
       takes: 1,
       run: ([root]) =>

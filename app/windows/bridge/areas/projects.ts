@@ -23,7 +23,7 @@ export const projects = area('projects', {
   getProjectTargets: ask<[root: string], ProjectLinkTargets>(),
   linkProject: ask<[root: string, accountId: string, projectId: string], WorkspaceRecord>(),
   /** The person has reviewed the folder's link, and it stands. */
-  keepProject: ask<[root: string], void>(),
+  keepLink: ask<[root: string], void>(),
   unlinkProject: ask<[root: string], WorkspaceRecord>(),
   forgetMissingProject: ask<[root: string], void>(),
 });

@@ -203,7 +203,7 @@ export class SyncPasses {
     void this.#notifier.notify({
       kind: 'sync_conflict',
       signature: documentId,
-      title: 'A plan changed at Vextal',
+      title: 'A plan changed in Vextal',
       body,
     });
   }

@@ -39,17 +39,14 @@ export interface KeptText {
   path: string;
 }
 
-export interface WrittenPlans {
+export interface PullResult {
   pulled: string[];
   unchanged: string[];
-}
-
-export interface PullResult extends WrittenPlans {
   /** False when plans were withheld, out of reach or left for later, so that the same period must be asked for again. */
   complete: boolean;
 }
 
-export interface FetchedPlan {
+interface FetchedPlan {
   listed: ListedPlan;
   fileName: string;
   body: string;
@@ -77,7 +74,7 @@ export async function writePlans(
   state: SyncState,
   { host, onKept, signal }: Pick<PullOptions, 'host' | 'onKept' | 'signal'>,
   vanished: string[] = [],
-): Promise<WrittenPlans> {
+): Promise<Omit<PullResult, 'complete'>> {
   const files = plans.length > 0 ? await planFilesByDocument(host, state) : undefined;
   const written: SyncState['documents'] = {};
   const unchanged: string[] = [];

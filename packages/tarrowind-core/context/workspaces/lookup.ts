@@ -114,8 +114,8 @@ type JudgedAnswer = FolderAnswer & { hazard: WorkspaceHazard };
 
 /**
  * A folder that a person linked can only be in conflict with a remote that its project has. Without one the link stands,
- * whatever else the service made of the folder's remote and path. So it does once the person has reviewed and kept it, and
- * as long as the service can't say.
+ * whatever else the service made of the folder's remote and path. So it does once the person has kept it, and as long
+ * as the service can't say.
  * Where the project has moved to another of the user's accounts, hooks no longer find it, until it is linked there.
  */
 async function heedLink(

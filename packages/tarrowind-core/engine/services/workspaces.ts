@@ -26,7 +26,7 @@ export interface Registry extends BackgroundService {
   onTokenChanged(): Promise<void>;
   onSignedOut(): void;
   recordExplicitBinding(root: string, binding: ExplicitBinding): Promise<WorkspaceRecord>;
-  /** Ends the conflict between a folder's link and its remotes, without a change to the binding file: it may be read-only. */
+  /** Ends the conflict of a folder's link with its remotes. The binding file stays as it is: it may be read-only. */
   keepLink(root: string): Promise<void>;
   /** Reads anew the binding that applies to each root, and registers the roots that are not known yet. */
   refreshLocalBindings(roots: string[]): Promise<WorkspaceRecord[]>;

@@ -2,7 +2,7 @@ const DELAYS_MS = { poll: 15 * 60_000, quiet: 2 * 60_000, retry: 5 * 60_000, age
 
 type Reason = keyof typeof DELAYS_MS;
 
-/** When the automatic passes are due, and a look at a hidden AGENTS.md. Until it is started, and after it is stopped, none is. */
+/** When automatic passes and looks at a hidden AGENTS.md are due: none until it is started, or once it is stopped. */
 export class Schedule {
   readonly #run: (reason: Reason) => Promise<unknown>;
   readonly #timers = new Map<Reason, NodeJS.Timeout>();

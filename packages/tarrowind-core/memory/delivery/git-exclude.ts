@@ -1,4 +1,4 @@
-/** Keeps files that are ours alone out of Git by a block in the repository's own exclude file, which is never committed. */
+/** Keeps files that are ours alone out of Git by a block in the repository's exclude file, which is never committed. */
 import { type EditOutcome, editFile } from './edit-file.ts';
 import { linesOf, probeDeliveryPath, toByteText } from './file-text.ts';
 import type { ExcludeLocation } from './git-queries.ts';

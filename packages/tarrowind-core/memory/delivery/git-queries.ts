@@ -56,8 +56,8 @@ async function mayBeInIndex(file: string): Promise<boolean> {
  */
 export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMdTracking> {
   const look = (name: string) => statusOf(join(ferylRoot, name)).catch(() => undefined);
-  const exists = !!(await look('AGENTS.md'));
-  const { code } = await runGitQuery(ferylRoot, ['ls-files', '--error-unmatch', '--', 'AGENTS.md']);
+  const exists = !!(await look(AGENTS_FILE));
+  const { code } = await runGitQuery(ferylRoot, ['ls-files', '--error-unmatch', '--', AGENTS_FILE]);
   // Only 1 says "not tracked": Git also fails in a repository of another owner. In a linked worktree ".git" is a file.
   const mayBeTracked = code !== 1 && exists && !!(await look('.git'));
   if (code === 0 || mayBeTracked) return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };

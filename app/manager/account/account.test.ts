@@ -74,7 +74,8 @@ test('signing out needs a yes, tells of a failure, and takes the setup reminder 
   });
   async function signOut(answer: string) {
     await button('Sign out').click();
-    await page.getByRole('alertdialog').getByRole('button', { name: answer }).click();
+    const question = page.getByRole('alertdialog').filter({ hasText: 'stops running tasks' });
+    await question.getByRole('button', { name: answer }).click();
   }
   await show('account');
   await signOut('Cancel');

@@ -22,7 +22,7 @@ export function ModeRow() {
     <Row
       lead={<IconTile name={look?.icon ?? 'lock'} tone={look?.tone ?? 'muted'} />}
       title={TITLE}
-      detail="These controls apply to your default login account across devices. Vextal Agent also checks the selected project's account; the stricter setting applies. Turning a mode on can stop running tasks."
+      detail="These controls apply to your default login account across devices. Vextal Agent also checks the selected project's account; the stricter setting applies. Turning a mode on can stop running tasks. Synced plans and memories are sent after Private mode."
       actions={
         <Select
           aria-label={TITLE}

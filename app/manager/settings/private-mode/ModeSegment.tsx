@@ -30,7 +30,7 @@ function segments(privateOffered: boolean): Segment<CaptureMode>[] {
       value: 'read_only',
       label: MODE_NAMES.read_only,
       tone: MODE_LOOKS.read_only.tone,
-      title: 'The team sees the work, but nothing changes team memory.',
+      title: 'Can stop running tasks. The team sees the work, but nothing changes team memory.',
     },
     {
       value: 'private',
@@ -38,7 +38,7 @@ function segments(privateOffered: boolean): Segment<CaptureMode>[] {
       tone: MODE_LOOKS.private.tone,
       disabled: !privateOffered,
       title: privateOffered
-        ? 'Stops running tasks. Agents still get Vextal context, but nothing from your sessions is saved, except synced plans and memories once it ends.'
+        ? 'Stops running tasks. Agents still get Vextal context, but nothing from your sessions is saved. Synced plans and memories are sent later.'
         : 'Set by your admin. Your workspace limits who can use private mode.',
     },
   ];

@@ -30,7 +30,7 @@ const lasting = Object.keys(LASTING) as Lasting[];
 
 const MODE_SENTENCES: Record<PrivateModeLevel, string> = {
   read_only: 'Nothing changes team memory.',
-  private: 'Nothing from your sessions is saved, except synced plans and memories once it ends.',
+  private: 'Nothing from your sessions is saved.',
 };
 
 const TIME_OF_DAY = { hour: 'numeric', minute: '2-digit' } as const;
@@ -74,7 +74,7 @@ export function copyLine(state: PrivateModeState): string {
 function offLine({ signedIn, allowed }: PrivateModeState): string {
   if (!signedIn) return 'Sign in to use private or read-only mode.';
   return allowed
-    ? 'Read-only: agents get context and your team sees your work, but nothing changes team memory. Private: nothing from your sessions is saved, except synced plans and memories once it ends. On any device; applies to you only.'
+    ? 'Read-only: agents get context and your team sees your work, but nothing changes team memory. Private: nothing from your sessions is saved. On any device; applies to you only.'
     : `Read-only is available. Your workspace limits who can use private mode — ask an owner or admin (Settings → Private mode on ${buildSettings.siteName}).`;
 }
 

@@ -50,7 +50,7 @@ test('every state reads the same on Home, in the banner and in Settings', async 
         segment: 'Private',
         banner: 'Default login account: Private mode is on. Project account settings still apply.',
         choice: 'Private until I turn it off',
-        line: 'Default login account: Private until you turn it off. Nothing from your sessions is saved, except synced plans and memories once it ends.',
+        line: 'Default login account: Private until you turn it off. Nothing from your sessions is saved.',
       },
       { usable: true, privateOffered: true },
     ],
@@ -77,6 +77,9 @@ test('every state reads the same on Home, in the banner and in Settings', async 
 
 test('each of the three controls asks for its change, and keeps the keyboard in its place', async () => {
   const { mode, select, button, heading, show, seen, callsOf } = await openModes();
+  for (const name of ['Read-only', 'Private']) {
+    expect(await mode(name).getAttribute('title')).toMatch(/stops? running tasks/i);
+  }
   await mode('Read-only').press('Space');
   await expect.poll(seen).toMatchObject({ segment: 'Read-only' });
   await expectFocusOn(mode('Read-only'));

@@ -98,7 +98,7 @@ export function firstChoices(
   // Who links such a folder wants its own notes synced. An agent's task needs no link, which would reach all the clones.
   const currentLink =
     holdsClones && !nativeContext ? undefined : projectPickerCurrentLink(catalog, targets.root, projects);
-  // Projects shows the repositories inside the folder, too. One that has a project of its own at Vextal is left to it.
+  // Projects shows the repositories inside the folder, too. One that Vextal matches with another project stays marked.
   const isMeant = (row: WorkspaceRow) =>
     [row.root, row.repository_root].some((place) => [targets.root, root].includes(place)) ||
     (!nativeContext && row.reason === 'config');

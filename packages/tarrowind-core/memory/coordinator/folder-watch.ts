@@ -8,7 +8,7 @@ const LEVELS = 3;
 const MOST_WATCHES = 500;
 
 /**
- * Tells that something in the agents' folders came, changed or went. A folder that is made later is told of itself;
+ * Tells that a file, or something in a folder, came, changed or went. A folder that is made later is told of itself;
  * what happens inside it is heard from the next `follow` on, which the pass that it starts brings about.
  */
 export class FolderWatch {

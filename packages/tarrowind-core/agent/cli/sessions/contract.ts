@@ -7,6 +7,9 @@ import type { AgentPrograms } from './agent-programs.ts';
 /** The code of a failure that says: the provider refused the sign-in that the command line had saved. */
 export const NATIVE_CLI_SIGN_IN = 'NATIVE_CLI_SIGN_IN';
 
+/** The code of a failure that says: the agent no longer has the conversation that was to be continued. */
+export const CONVERSATION_GONE = 'NATIVE_CONTINUATION_UNAVAILABLE';
+
 /** It may replace the environment, and passes every other option on. */
 export type SpawnProcess = (program: string, args: string[], options: SpawnOptions) => ChildProcess;
 

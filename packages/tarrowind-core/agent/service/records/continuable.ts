@@ -3,7 +3,7 @@
 import type { RunState } from '@tarrowind/shared/agent/views/agents.ts';
 import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
-import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
+import { nativeCodeMessages, taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { jsonBytes } from '@tarrowind/shared/json.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { invocationUuid, sameRecord } from '../../records/digests.ts';
@@ -51,6 +51,8 @@ export function ownedSaved(
 
 /** What a coding agent opens to go on. A task that never reached it leaves the conversation that was to be continued. */
 export function sessionOf({ cli, localAgent }: SavedRun): string | undefined {
+  // Earlier versions noted a first task's before the agent had taken that.
+  if (cli?.leftAs === 'unasked' && !localAgent?.conversation) return undefined;
   return cli?.sessionId ?? localAgent?.conversation?.sessionId;
 }
 
@@ -69,13 +71,13 @@ function completedForContinuation({ snapshot, pendingMemories = [] }: SavedRun):
 }
 
 /**
- * A coding agent takes its conversation up again however the last turn ended. A model's turn has to be completed or
- * stopped; or only its output limit cut the answer short, with every call of it accounted for.
+ * A coding agent takes its conversation up again however the last turn ended, unless it no longer has that. A model's
+ * turn has to be completed or stopped; or only its output limit cut the answer short, with every call accounted for.
  */
 export async function continuationAllowed(run: SavedRun, store: AgentStore): Promise<boolean> {
   const { state, error } = run.snapshot;
   if (run.workflowControlled || isUnderWay(run.snapshot)) return false;
-  if (run.cli) return sessionOf(run) !== undefined;
+  if (run.cli) return sessionOf(run) !== undefined && error !== nativeCodeMessages.NATIVE_CONTINUATION_UNAVAILABLE;
   // Private mode leaves its reason as the error.
   if ((state === 'aborted' && !error) || completedForContinuation(run)) return true;
   const result = cutAnswerOf(run);

@@ -38,6 +38,7 @@ export class Recoveries {
   async of(run: NativeRun): Promise<RecoveryView | undefined> {
     const { workflowBinding, workflowControlled, cli, localAgent, snapshot } = run;
     if (workflowBinding || workflowControlled) return undefined;
+    if (snapshot.error === nativeCodeMessages.NATIVE_CONTINUATION_UNAVAILABLE) return undefined;
     if (cli) return cliRecovery(cli);
     if (!localAgent || !isAsStarted(run, localAgent) || snapshot.results.some(isLasting)) return undefined;
     const reason = await this.#obstacleTo(run, localAgent).catch(() => 'uncertain_operation' as const);

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { AgentProcess, afterGrace, type ProcessEnd } from '../agent-process.ts';
-import type { CliSessionOptions } from '../contract.ts';
+import { type CliSessionOptions, CONVERSATION_GONE } from '../contract.ts';
 import { jsonObjects, type Message } from '../lines.ts';
 import { PendingReplies, REQUEST_TIMEOUT_MS } from '../pending-replies.ts';
 import { type ClaudeStart, claudeArguments } from './arguments.ts';
@@ -23,7 +24,7 @@ export interface ClaudeHandlers {
   line(line: Message): void;
   wasCutShort(): boolean;
   /** Told once, and never after `close`. */
-  failed(text: string): void;
+  failed(failure: Error): void;
 }
 
 /** Claude Code's process, held to one session: it passes on that session's lines, and ends when another shows. */
@@ -39,7 +40,7 @@ export class ClaudeConnection {
   #hasHadTurn = false;
   #wroteMessage = false;
   #isClosed = false;
-  #failure: string | undefined;
+  #failure: Error | undefined;
 
   /** It removes the configuration file when the process has ended. */
   constructor(options: CliSessionOptions, start: ClaudeStart, handlers: ClaudeHandlers) {
@@ -56,7 +57,7 @@ export class ClaudeConnection {
       withoutVariables: ['CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT', ...start.withoutVariables],
       onLine: jsonObjects((line) => this.#receive(line)),
       wasCutShort: handlers.wasCutShort,
-      onEnd: (end) => this.#fail(this.#endText(end)),
+      onEnd: (end) => this.#fail(new Error(this.#endText(end))),
     });
     this.#configRemoved = Promise.race([this.#process.ended, this.#stopIsOver.promise])
       .then(() => start.memoryConfig?.remove())
@@ -82,7 +83,7 @@ export class ClaudeConnection {
     this.#wroteMessage = true;
     const written = this.write({ type: 'user', message: { role: 'user', content } }).catch(async (failure) => {
       await waitAtMost(1000, this.#process.ended);
-      throw this.#failure ? new Error(this.#failure) : failure;
+      throw this.#failure ?? failure;
     });
     // Not one after the other: a long message is never written to a process that reads nothing.
     await Promise.all([written, acknowledged]);
@@ -99,7 +100,7 @@ export class ClaudeConnection {
   }
 
   async write(line: object): Promise<void> {
-    if (!this.isOpen) throw new Error(this.#failure ?? CLAUDE_TEXTS.stopped);
+    if (!this.isOpen) throw this.#failure ?? new Error(CLAUDE_TEXTS.stopped);
     await this.#process.write(line).catch((cause) => {
       throw new Error(CLAUDE_TEXTS.writeFailed, { cause });
     });
@@ -126,10 +127,11 @@ export class ClaudeConnection {
     const hasId = typeof session_id === 'string';
     if (this.#failure) return;
     if (hasId && session_id.toLowerCase() !== this.#sessionId.toLowerCase()) {
-      this.#abort(CLAUDE_TEXTS.anotherSession);
+      this.#abort(new Error(CLAUDE_TEXTS.anotherSession));
     } else if (type === 'result' && !this.#hasHadTurn && hasFailed(line) && !isSignInRefusal(line)) {
       // So Claude Code answers a session that it doesn't know, under that session's very id.
-      this.#abort(this.#couldNotOpenText());
+      const text = this.#couldNotOpenText();
+      this.#abort(this.#options.ownedThreadId ? codedError(CONVERSATION_GONE, text) : new Error(text));
     } else {
       this.#sessionVerified ||= hasId;
       this.#hasHadTurn ||= subtype === 'init' || type === 'assistant';
@@ -144,16 +146,16 @@ export class ClaudeConnection {
     else this.#replies.fail(response.request_id, new ClaudeControlRefused());
   }
 
-  #abort(text: string): void {
-    this.#fail(text);
+  #abort(failure: Error): void {
+    this.#fail(failure);
     void this.#process.stop(afterGrace(0));
   }
 
-  #fail(text: string): void {
+  #fail(failure: Error): void {
     if (this.#isClosed || this.#failure) return;
-    this.#failure = text;
-    this.#replies.failAll(new Error(text));
-    this.#handlers.failed(text);
+    this.#failure = failure;
+    this.#replies.failAll(failure);
+    this.#handlers.failed(failure);
   }
 
   #endText({ started }: ProcessEnd): string {

@@ -32,7 +32,7 @@ export class ClaudeCodeSession implements CliSession {
   #isReady = false;
   /** The provider refused the sign-in. */
   #isRetired = false;
-  #failure: string | undefined;
+  #failure: Error | undefined;
   #closing: Promise<void> | undefined;
 
   constructor(options: CliSessionOptions) {
@@ -48,7 +48,7 @@ export class ClaudeCodeSession implements CliSession {
   }
 
   async initialize(): Promise<void> {
-    if (this.#closing || this.#failure) throw new Error(this.#failure ?? CLAUDE_TEXTS.unavailable);
+    if (this.#closing || this.#failure) throw this.#failure ?? new Error(CLAUDE_TEXTS.unavailable);
     if (!this.#isReady) await this.#starting.run(() => this.#start());
   }
 
@@ -137,10 +137,10 @@ export class ClaudeCodeSession implements CliSession {
       this.#connection = new ClaudeConnection(this.#options, start, {
         line: (line) => this.#receive(line),
         wasCutShort: () => this.#progress.wasCutShort,
-        failed: (text) => this.#fail(text),
+        failed: (failure) => this.#fail(failure),
       });
       await this.#connection.waitForEarlyOutput();
-      if (this.#failure) throw new Error(this.#failure);
+      if (this.#failure) throw this.#failure;
       this.#isReady = true;
       if (!this.#isRetired) this.#progress.endTurn('idle');
     } catch (failure) {
@@ -151,7 +151,7 @@ export class ClaudeCodeSession implements CliSession {
   }
 
   #liveConnection(): ClaudeConnection {
-    if (!this.#connection || !this.usable()) throw new Error(this.#failure ?? CLAUDE_TEXTS.stopped);
+    if (!this.#connection || !this.usable()) throw this.#failure ?? new Error(CLAUDE_TEXTS.stopped);
     return this.#connection;
   }
 
@@ -168,10 +168,10 @@ export class ClaudeCodeSession implements CliSession {
     queueMicrotask(() => this.#connection?.close().catch(() => {}));
   }
 
-  #fail(text: string): void {
-    this.#failure = text;
+  #fail(failure: Error): void {
+    this.#failure = failure;
     this.#permissions.approvals.clear();
     this.#progress.breakOff();
-    if (this.#isReady) this.#progress.reportError(text);
+    if (this.#isReady) this.#progress.reportError(failure.message);
   }
 }

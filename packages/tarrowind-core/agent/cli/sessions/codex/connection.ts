@@ -1,7 +1,8 @@
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { AgentProcess } from '../agent-process.ts';
-import type { CliSessionOptions } from '../contract.ts';
+import { type CliSessionOptions, CONVERSATION_GONE } from '../contract.ts';
 import { jsonObjects, type Message, textOf } from '../lines.ts';
 import { PendingReplies, REQUEST_TIMEOUT_MS } from '../pending-replies.ts';
 import { CODEX_TEXTS } from './texts.ts';
@@ -93,8 +94,7 @@ export class CodexConnection {
       if (id === undefined) this.#handlers.notification(method, fieldsOf(params));
       else this.#handlers.request(id, method, fieldsOf(params));
     } else if (error) {
-      const isHeld = textOf(fieldsOf(error).message)?.includes('already has an active writer');
-      this.#replies.fail(id, new Error(isHeld ? CODEX_TEXTS.openElsewhere : CODEX_TEXTS.rejected));
+      this.#replies.fail(id, refusalOf(textOf(fieldsOf(error).message) ?? ''));
     } else this.#replies.answer(id, fieldsOf(result));
   }
 
@@ -108,4 +108,9 @@ export class CodexConnection {
     this.#isOpen = false;
     this.#replies.failAll(new Error(CODEX_TEXTS.outcomeUnknown));
   }
+}
+
+function refusalOf(message: string): Error {
+  if (message.includes('no rollout found')) return codedError(CONVERSATION_GONE, CODEX_TEXTS.rejected);
+  return new Error(message.includes('already has an active writer') ? CODEX_TEXTS.openElsewhere : CODEX_TEXTS.rejected);
 }

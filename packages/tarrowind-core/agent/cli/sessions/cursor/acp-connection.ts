@@ -9,6 +9,7 @@ import { PendingReplies, REQUEST_TIMEOUT_MS } from '../pending-replies.ts';
 import { CLIENT_INFO } from '../wording.ts';
 
 export const METHOD_NOT_FOUND = -32601;
+export const RESOURCE_NOT_FOUND = -32002;
 const SIGN_IN_REQUIRED = -32000;
 const SIGN_IN_WORDS = /not (logged|signed) in|log ?in|authenticat|unauthori[sz]ed/i;
 

@@ -1,7 +1,7 @@
 import { checkTaskMemoryConnection, TASK_MEMORY_SERVER } from '../../task-memory/connection.ts';
-import { type CliSessionOptions, NATIVE_CLI_SIGN_IN } from '../contract.ts';
+import { type CliSessionOptions, CONVERSATION_GONE, NATIVE_CLI_SIGN_IN } from '../contract.ts';
 import { REQUEST_TIMEOUT_MS } from '../pending-replies.ts';
-import { type AcpConnection, AcpError, isSignInRefusal } from './acp-connection.ts';
+import { type AcpConnection, AcpError, isSignInRefusal, RESOURCE_NOT_FOUND } from './acp-connection.ts';
 import { CURSOR_TEXTS } from './texts.ts';
 
 export function isChatId(value: unknown): value is string {
@@ -29,8 +29,11 @@ export function couldNotOpenText({ ownedThreadId }: CliSessionOptions): string {
 /** The agent's own words never reach the owner. */
 export function startFailure(cause: unknown, options: CliSessionOptions): unknown {
   if (!(cause instanceof AcpError)) return cause;
-  if (!isSignInRefusal(cause)) return new Error(couldNotOpenText(options), { cause });
-  return Object.assign(new Error(CURSOR_TEXTS.signIn, { cause }), { code: NATIVE_CLI_SIGN_IN });
+  if (isSignInRefusal(cause)) {
+    return Object.assign(new Error(CURSOR_TEXTS.signIn, { cause }), { code: NATIVE_CLI_SIGN_IN });
+  }
+  const isGone = options.ownedThreadId && cause.code === RESOURCE_NOT_FOUND;
+  return Object.assign(new Error(couldNotOpenText(options), { cause }), isGone && { code: CONVERSATION_GONE });
 }
 
 function toolServers(connection: AcpConnection, { memoryServer }: CliSessionOptions): object[] {

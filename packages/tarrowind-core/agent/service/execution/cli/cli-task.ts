@@ -2,7 +2,7 @@
 
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { isCliSignInRefusal } from '@tarrowind/shared/agent/errors.ts';
+import { failureFacts, isCliSignInRefusal } from '@tarrowind/shared/agent/errors.ts';
 import type { UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
@@ -15,7 +15,7 @@ import { sinceStart } from '@tarrowind/shared/network/service-clock.ts';
 import { forgetProcess, noteProcess } from '@tarrowind/shared/processes/process-notes.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import type { AgentCliLocator } from '../../../cli/locator/locator.ts';
-import type { CliSession } from '../../../cli/sessions/contract.ts';
+import { type CliSession, CONVERSATION_GONE } from '../../../cli/sessions/contract.ts';
 import { emptyUsageReceipt } from '../../../cli/sessions/usage.ts';
 import type { TaskMemoryBridge } from '../../../cli/task-memory/bridge.ts';
 import type { LiveAuthority } from '../../access/live-authority.ts';
@@ -196,8 +196,9 @@ export class CliTask {
       return { state: 'aborted', error: nativeCodeMessages.NATIVE_PRIVATE_MODE };
     }
     if (this.#stop.aborted && !this.#events.failure) return { state: 'aborted' };
-    // A start that the provider refused fails as that, and may report a plain error besides.
-    const failure = isCliSignInRefusal(thrown) ? thrown : (this.#events.failure ?? thrown);
+    // A start that was refused fails as that, and may report a plain error besides.
+    const wasRefused = isCliSignInRefusal(thrown) || failureFacts(thrown).code === CONVERSATION_GONE;
+    const failure = wasRefused ? thrown : (this.#events.failure ?? thrown);
     const { provider } = this.#run.cli;
     if (isCliSignInRefusal(failure)) this.#services.locator.noteSignIn(provider, 'refused');
     this.#warn('did not complete', failure);

@@ -1,6 +1,6 @@
 /** What a CLI task does when something happens to the app, the user or the service while it works. */
 import { randomUUID } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
@@ -135,13 +135,39 @@ test('a task that is stopped while its agent starts shows no usage', async () =>
 });
 
 test('a first task that is stopped before its agent takes it leaves no conversation that could go on', async () => {
-  const { start, handlers, ended, cli } = await startCliAgent('claude-code');
+  const { start, handlers, ended, cli, store, restart } = await startCliAgent('claude-code');
   cli.set({ session: 'deaf' });
   const runId = await start('say: Done.');
   await expect.poll(() => cli.received()).not.toEqual([]);
   await handlers['agent.cancel']({ runId });
   expect(await ended(runId)).toMatchObject({ state: 'aborted', localTask: { canContinue: false } });
+
+  const records = await store();
+  const { status } = await restart(async () => {
+    const run = (await records.read<SavedRun>(runKey(runId)))!;
+    // As an earlier version saved it.
+    Object.assign(run.cli!, { sessionId: randomUUID(), leftAs: 'unasked' });
+    await records.write(runKey(runId), run);
+  });
+  expect((await status(runId)).localTask?.canContinue).toBe(false);
 });
+
+test.each(codingCliIds)(
+  'a conversation that %s no longer has is said to be over, and not offered again',
+  async (provider) => {
+    const { start, startTask, agent, ended, cli } = await startCliAgent(provider);
+    const runId = await start('say: Done.');
+    await ended(runId);
+    rmSync(cli.home.path('stand-in-conversations'), { recursive: true });
+    const followUp = await ended(await startTask(agent, 'say: More.', { continueFromRunId: runId }));
+    expect(followUp).toMatchObject({
+      state: 'needs_attention',
+      error: expect.stringMatching(/^The previous task is unavailable/),
+      localTask: { canContinue: false },
+    });
+    expect(followUp.recovery).toBeUndefined();
+  },
+);
 
 test('an agent that outlives Stop keeps its folder until it is gone', async () => {
   const { atWork, handlers, ended, start, perform, taskPids } = await startCliAgent('codex');

@@ -34,10 +34,12 @@ export async function archiveDocuments(run: Run, allowance: Allowance): Promise<
 
 /** So that another computer, which may still have the plan, can tell this from what the user archived. */
 async function noteDeleted({ state, options, report, documents, leases }: Run, key: string): Promise<void> {
-  const { document_id, path } = state.docs.plan[key] as MemorySyncDocRecord;
+  const record = state.docs.plan[key] as MemorySyncDocRecord;
+  const { document_id, path } = record;
   const document = documents.get(document_id) as LiveDocument;
   const body = withMetadata({ kind: 'plan', path }, document, { ...customOf(document), vextal_deleted: true });
   const { project_id } = report;
+  record.archived = false;
   await options.api.ferylWriteDocument({ project_id, ...body, fencing_token: leases[0]?.fencing_token });
 }
 

@@ -88,6 +88,28 @@ test('a deleted plan that the user restored stays, while others make room', asyn
   expect(await scene.liveTexts('plan')).toEqual([planText('fourth'), planText('wanted')]);
 });
 
+test('a deleted plan that made room for one computer and was restored stays when another one needs room', async () => {
+  const { scene, computer, rowsOf } = await setUp({ files: 5, plans: 1 });
+  const other = scene.computer();
+  for (const one of [computer, other]) {
+    one.plan('p', planText('p'));
+    await one.sync();
+    rmSync(join(one.home, 'shop/.cursor/plans/p.plan.md'));
+  }
+  const { id } = (await scene.documents({ kind: 'plan' }))[0]!;
+  computer.plan('q', planText('q'));
+  await scene.standIn.fault({ method: 'POST', path: `/documents/${id}/status`, status: 503, times: 1 });
+  expect(await rowsOf()).toEqual(['quota_files']);
+  expect(await rowsOf()).toEqual(['created']);
+
+  const made = (await scene.documents({ kind: 'plan', status: 'active' }))[0]!;
+  await scene.standIn.update('documents', made.id, { status: 'archived' });
+  await scene.standIn.update('documents', id, { status: 'active' });
+  other.plan('r', planText('r'));
+  expect(outcomes((await other.sync()).plans)).toEqual(['quota_files']);
+  expect(await scene.liveTexts('plan')).toEqual([planText('p')]);
+});
+
 test('a plan that another computer still has is shared again from there, once there is room', async () => {
   const { scene, computer, rowsOf } = await setUp({ files: 5, plans: 1 });
   const other = scene.computer();

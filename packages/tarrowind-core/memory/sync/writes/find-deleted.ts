@@ -9,7 +9,7 @@ import { hostReadLimits } from '../../host-files/host-reader.ts';
 import { hasNameOf } from '../../host-files/item-keys.ts';
 import { headingOf, linesOf } from '../../host-files/markdown-text.ts';
 import { lastSourceHash } from '../../store/state.ts';
-import { documentSources } from '../document-metadata.ts';
+import { customOf, documentSources } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { itemsRead, type PlannedArchiving, type Run } from '../run-record.ts';
 import { claimToArchive } from './prepare-archivings.ts';
@@ -35,10 +35,11 @@ export async function findDeleted(run: Run, kind: 'memory' | 'plan', needed: num
   const keys = run.state.keys[kind];
   const becameOne = Map.groupBy(Object.keys(keys), (itemKey) => keys[itemKey]);
   const missing = Object.entries(run.state.docs[kind]).flatMap(([key, record]) => {
-    // One that has made room before is back because the user restored it.
-    const document = record.archived ? undefined : run.documents.get(record.document_id);
+    const document = run.documents.get(record.document_id);
+    // One that has made room before, here or on another computer, is back because the user restored it.
+    const isRestored = record.archived ?? 'vextal_deleted' in customOf(document ?? {});
     // Another computer may have put its own text there since.
-    const isOwn = document?.recordedHash === lastSourceHash(record);
+    const isOwn = !isRestored && document?.recordedHash === lastSourceHash(record);
     const isMissing = isOwn && !record.item_keys?.some((itemKey) => present.has(itemKey));
     return isMissing && wasLookedFor(document, becameOne.get(key) ?? [], folders) ? { key, document } : [];
   });

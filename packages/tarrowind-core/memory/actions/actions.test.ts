@@ -241,6 +241,16 @@ describe('forgetting', () => {
     expect(await scene.liveTexts()).toEqual(['Edited in Vextal.']);
   });
 
+  test('an archived plan can be included again', async () => {
+    const { scene, computer, coordinator } = await setUp();
+    computer.plan('move', fact(1));
+    const { key } = (await coordinator.syncNow())!.plans[0]!;
+    const { report } = await coordinator.forget({ kind: 'plan', key, reason: 'archive' });
+    expect(report?.plans).toMatchObject([{ state: 'archived' }]);
+    await coordinator.resume({ kind: 'plan', key });
+    expect(await scene.liveTexts('plan')).toEqual([fact(1)]);
+  });
+
   test('holds back a note that only a preview has shown', async () => {
     const { scene, computer, coordinator } = await setUp();
     computer.remember('refunds', fact(1));

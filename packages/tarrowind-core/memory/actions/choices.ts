@@ -24,12 +24,12 @@ export function storeSyncedKinds(
   });
 }
 
-/** Lets the source's text replace the one that was edited on the service, or a note come back that the user archived. */
+/** Lets the source's text replace the one that was edited on the service, or what the user archived come back. */
 export function storeResume(workspace: SyncWorkspace, kind: SyncKind | undefined, key: string): Promise<void> {
   return updateMemorySyncState(workspace, ({ resume, docs }) => {
     const record = docs[kind ?? 'memory'][key];
-    // By now the user may have restored it on the service, and edited it there.
-    if (record?.archived_by_user) delete record.archived_by_user;
+    // By now the user may have restored the note on the service, and edited it there.
+    if (kind !== 'plan' && record?.archived_by_user) delete record.archived_by_user;
     else if (!resume.includes(key)) resume.push(key);
     delete record?.conflict;
   });

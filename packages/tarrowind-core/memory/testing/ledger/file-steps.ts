@@ -1,107 +1,16 @@
 /** What agents and people do to the files of a machine. */
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect } from 'vitest';
 import { restoreClaudeMemoryArchive } from '../../takeover/archive.ts';
 import { takeOverNativeMemoryDirs } from '../../takeover/takeover.ts';
 import { MEMORY_FOLDER } from '../sync-scene.ts';
-import { INSTRUCTION_FILES, type Ledger, proseAbout, wordsAbout, wordsIn } from './ledger.ts';
+import { INSTRUCTION_FILES, proseAbout, wordsAbout, wordsIn } from './ledger.ts';
 import type { Machine } from './machine.ts';
 import { checkedPass } from './passes.ts';
 import type { Scene } from './scene.ts';
-
-/** Where an agent keeps one memory, plan or skill. Few, so that both machines often use the same. */
-interface Slot {
-  name: string;
-  /** Below the home. */
-  file: string;
-  /** Whether other memories are in the same file. */
-  shared: boolean;
-  read(machine: Machine): string | undefined;
-  /** Undefined deletes it. */
-  write(machine: Machine, text: string | undefined, minutesAgo: number): void;
-}
-
-function fileSlot(name: string, head = ''): Slot {
-  return {
-    name,
-    file: name,
-    shared: false,
-    read: (machine) => textOf(machine, name)?.slice(head.length),
-    write: (machine, text, age) => (text ? machine.computer.write(name, head + text, age) : machine.remove(name)),
-  };
-}
-
-/** One of several in a file; an empty line parts them. A new one may come above the others. */
-function sharedSlot(file: string, title: string, headOf: (machine: Machine) => string, start = headOf): Slot {
-  const parts = (machine: Machine) => textOf(machine, file)?.split('\n\n').filter(Boolean) ?? [];
-  return {
-    name: `${file} ${title}`,
-    file,
-    shared: true,
-    read: (machine) =>
-      parts(machine)
-        .find((part) => part.startsWith(start(machine)))
-        ?.slice(headOf(machine).length),
-    write(machine, text, age) {
-      const all = parts(machine);
-      const at = all.findIndex((part) => part.startsWith(start(machine)));
-      const place = at >= 0 ? at : Number(wordsIn(text ?? '')[0]?.slice(-1)) % 2 ? 0 : all.length;
-      machine.computer.write(
-        file,
-        all.toSpliced(place, at >= 0 ? 1 : 0, ...(text ? [headOf(machine) + text] : [])).join('\n\n'),
-        age,
-      );
-    },
-  };
-}
-
-const PLANS = 'shop/.cursor/plans';
-const SKILLS = ['.claude/skills', '.agents/skills'];
-const TOPICS = ['setup', 'test data', 'test data tips'].map((name) => fileSlot(`${MEMORY_FOLDER}/${name}.md`));
-const INDEX = `${MEMORY_FOLDER}/MEMORY.md`;
-/** One applies to the other checkout too. */
-const GROUPS = ['Deploys', 'Test data', 'Выпуски', '設計'].map((title) =>
-  sharedSlot('.codex/memories/MEMORY.md', title, (machine) => {
-    const checkouts = title === 'Test data' ? ['shop', 'clone'] : ['shop'];
-    return `# Task Group: ${title}\napplies_to: cwd=${checkouts.map((name) => machine.path(name)).join(', ')}\n`;
-  }),
-);
-const SLOTS = [
-  ...TOPICS,
-  ...['Style', 'Release steps', 'Стиль', '設計'].map((title) => sharedSlot(INDEX, title, () => `- ${title} — `)),
-  sharedSlot(
-    INDEX,
-    'without a title',
-    () => '- ',
-    () => '- keep',
-  ),
-  ...GROUPS,
-  ...['Implementation plan', 'Rollout'].map((title, at) => fileSlot(`${PLANS}/p${at}.plan.md`, `# ${title}\n\n`)),
-  ...SKILLS.map((folder) => skillSlot(`${folder}/deploy/SKILL.md`)),
-];
-
-/** The files that were renamed too. */
-function slotsOf(machine: Machine): Slot[] {
-  const renamed = [MEMORY_FOLDER, PLANS, ...SKILLS].flatMap((folder) =>
-    Object.keys(machine.agentFiles()).filter((name) => name.startsWith(`${folder}/renamed`)),
-  );
-  return [...SLOTS, ...renamed.map(slotAt)];
-}
-
-function slotAt(name: string): Slot {
-  return isSkill(name) ? skillSlot(name) : fileSlot(name);
-}
-
-function isSkill(name: string): boolean {
-  return name.endsWith('/SKILL.md');
-}
-
-/** A skill has the name of its folder. */
-function skillSlot(name: string): Slot {
-  return fileSlot(name, `---\nname: ${basename(dirname(name))}\ndescription: Deploys.\n---\n`);
-}
+import { GROUPS, isSkill, put, rewordedIn, SLOTS, type Slot, slotAt, slotsOf, TOPICS } from './slots.ts';
 
 /** Texts of one subject are alike; those of two are not. */
 export function agentWrites({ dice, ledger }: Scene, machine: Machine): string {
@@ -212,22 +121,6 @@ export function agentsSayTheSame({ dice, ledger }: Scene, machine: Machine): str
   return [word, twin];
 }
 
-function put(ledger: Ledger, machine: Machine, slot: Slot, text: string, minutesAgo: number): void {
-  const [old] = wordsIn(slot.read(machine) ?? '');
-  const [word = ''] = wordsIn(text);
-  slot.write(machine, text, minutesAgo);
-  if (!slot.shared) ledger.takesFile(machine, slot.file, word, old === undefined);
-  ledger.follows(machine, slot.file, old, word, !slot.shared);
-  ledger.noteFiles(machine);
-}
-
-function rewordedIn(ledger: Ledger, machine: Machine, slot: Slot): [text: string, old: string, word: string] {
-  const text = slot.read(machine) ?? '';
-  const [old = ''] = wordsIn(text);
-  const word = ledger.newWord(ledger.subjectOf(old));
-  return [text.replace(old, word), old, word];
-}
-
 /** At any line, so inside our section too. */
 export function handEdits({ dice, ledger }: Scene, machine: Machine): string {
   const path = join(machine.computer.ferylRoot, dice.oneOf(...INSTRUCTION_FILES));
@@ -273,8 +166,4 @@ async function keepingEveryFile({ ledger }: Scene, machine: Machine, work: () =>
   await work().catch(() => {});
   expect(contents(), 'live and archived files').toEqual(before);
   ledger.noteFiles(machine);
-}
-
-function textOf(machine: Machine, name: string): string | undefined {
-  return existsSync(machine.path(name)) ? readFileSync(machine.path(name), 'utf8') : undefined;
 }

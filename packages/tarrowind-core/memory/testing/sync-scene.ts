@@ -24,6 +24,8 @@ export const MEMORY_FOLDER = 'claude-memory';
 export class SyncScene {
   readonly standIn: StandInControl;
   readonly accessToken: string;
+  /** The enrolled one. */
+  projectId: string = projectId;
 
   constructor(standIn: StandInControl, accessToken: string) {
     this.standIn = standIn;
@@ -37,9 +39,21 @@ export class SyncScene {
     return scene;
   }
 
-  async enrol(status: { active?: boolean; writes?: number; resets_at?: string } = {}): Promise<void> {
-    const feryl = { enrolled: true, active: true, project_id: projectId, ...status };
+  async enrol(
+    status: { active?: boolean; writes?: number; resets_at?: string; project_id?: string } = {},
+  ): Promise<void> {
+    const feryl = { enrolled: true, active: true, project_id: this.projectId, ...status };
+    this.projectId = feryl.project_id;
     await this.standIn.update('accounts', demo.accountId, { feryl });
+  }
+
+  /** All that the enrolled one held is gone. */
+  async replaceProject(id: string): Promise<void> {
+    for (const table of ['documents', 'suppressions', 'suggestions'] as const) {
+      const rows = await this.standIn.read(table, { project_id: this.projectId });
+      await Promise.all(rows.map((row) => this.standIn.remove(table, row.id)));
+    }
+    await this.enrol({ project_id: id });
   }
 
   /** Few texts fill the edition then, until the test has finished. */
@@ -88,7 +102,7 @@ export class SyncScene {
 export class TestComputer {
   readonly home: string;
   readonly api: ApiClient;
-  readonly projectId = projectId;
+  projectId: string = projectId;
   readonly log = recordingLogger();
   ferylRoot: string;
   /** Added to the real time, for its passes and its files. */

@@ -89,7 +89,7 @@ export function agentDeletes({ dice, ledger }: Scene, machine: Machine): string 
 /** The agent learns what it knows already, here in another file or on the other machine. */
 export function agentLearnsTheSame({ dice, ledger, machines }: Scene, machine: Machine): string {
   const teacher = dice.any(machines) as Machine;
-  const from = dice.any(SLOTS.filter((slot) => slot.read(teacher)));
+  const from = dice.any(SLOTS.filter((slot) => wordsIn(slot.read(teacher) ?? '').length === 1));
   const text = from?.read(teacher) ?? '';
   const [word] = wordsIn(text);
   if (!from || !word) return 'learns nothing';

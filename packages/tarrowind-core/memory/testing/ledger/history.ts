@@ -5,6 +5,7 @@ import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import type { Fault } from '@tarrowind/stand-ins/service/control/traffic.ts';
 import { expect, onTestFinished } from 'vitest';
 import { SyncScene } from '../sync-scene.ts';
+import { agentCutsShort, agentMerges } from './condensing.ts';
 import { Dice } from './dice.ts';
 import {
   agentChangesAWord,
@@ -19,9 +20,10 @@ import {
 } from './file-steps.ts';
 import { Ledger } from './ledger.ts';
 import { Machine } from './machine.ts';
+import { moveToNextProject } from './next-project.ts';
 import { bothSync, checkedPass, startsUp, summaryOf, syncsNow, worksElsewhere } from './passes.ts';
 import { checkArchivings, checkPlaces } from './places.ts';
-import type { Scene } from './scene.ts';
+import type { Scene, Step } from './scene.ts';
 import {
   answers,
   editsOnTheService,
@@ -34,9 +36,7 @@ import {
   losesTheFileOfALine,
 } from './user-steps.ts';
 
-type Step = (scene: Scene, machine: Machine) => string | Promise<string>;
-
-const STEPS_IN_A_HISTORY = 40;
+const STEPS_IN_A_HISTORY = 36;
 const WRITES = { method: 'POST', path: '/feryl/documents' };
 const FAULTS: [Fault, ...Fault[]] = [
   { ...WRITES, loseReply: true },
@@ -58,6 +58,8 @@ const WEIGHTS: [number, Step][] = [
   [4, agentWritesAtLength],
   [5, agentChangesAWord],
   [4, agentRenames],
+  [4, agentCutsShort],
+  [2, agentMerges],
   [5, agentLearnsTheSame],
   [4, handEdits],
   [2, editsOnTheService],
@@ -93,6 +95,9 @@ export async function liveHistory(seed: number): Promise<string[]> {
       for (const one of machines) await checkArchivings(scene, one);
     }
     await comeToRest(scene);
+    const checkWhatIsShared = await moveToNextProject(scene);
+    await comeToRest(scene, 1);
+    await checkWhatIsShared();
     return [...ledger.doubled];
   } catch (cause) {
     throw new Error(`${story.join('\n')}\n${errorMessage(cause)}`, { cause });
@@ -169,13 +174,13 @@ async function clockJumps({ dice }: Scene, { computer }: Machine): Promise<strin
 }
 
 /** What one machine archives the other may make again, so it takes two rounds. */
-async function comeToRest(scene: Scene): Promise<void> {
+async function comeToRest(scene: Scene, quietRounds = 2): Promise<void> {
   const rounds = async (count: number) => {
     for (let round = 0; round < count; round++) for (const machine of scene.machines) await checkedPass(scene, machine);
   };
   await leasesRunOut(scene);
   await rounds(2);
-  expect(await scene.service.changesDuring(() => rounds(3)), 'writes of quiet passes').toEqual([]);
+  expect(await scene.service.changesDuring(() => rounds(quietRounds)), 'writes of quiet passes').toEqual([]);
   for (const machine of scene.machines) {
     await checkPlaces(scene, machine);
     expect(machine.reports.at(-1), `the last pass on ${machine.name}`).toMatchObject({

@@ -5,7 +5,7 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { FerylSyncReport, MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { expect } from 'vitest';
 import type { HostItem } from '../../host-files/host-items.ts';
 import { sharesItsFile } from '../../host-files/item-keys.ts';
@@ -30,8 +30,11 @@ export function wordsAbout(subject: number): string[] {
   });
 }
 
-export function proseAbout(subject: number): string {
-  return wordsAbout(subject).join(subject % 3 === 2 ? '' : ' ');
+/** All that there is to say about a subject, or so many words of it. */
+export function proseAbout(subject: number, count = 8): string {
+  return wordsAbout(subject)
+    .slice(0, count)
+    .join(subject % 3 === 2 ? '' : ' ');
 }
 
 /** What one machine's files must hold, and what it must not send. */
@@ -139,7 +142,7 @@ export class Ledger {
     if (leftOut.has(old)) (isSure ? leftOut : this.unsure).add(word);
     if (this.forgotten.has(old) || this.reworded.has(old)) (isSure ? this.reworded : this.unsure).add(word);
     // What was never sent from here may have been held back for being like another.
-    if (this.unsure.has(old) || (!isAlike && !wordsSent.has(old) && this.#mayBeHeld(machine, old)))
+    if (this.unsure.has(old) || (!isAlike && !wordsSent.has(old) && this.mayBeHeld(machine, old)))
       this.unsure.add(word);
   }
 
@@ -153,7 +156,7 @@ export class Ledger {
   takesFile(machine: Machine, file: string, word: string, isNew: boolean): void {
     const place = `${machine.name} ${file}`;
     const last = this.#lastInFile.get(place);
-    if (isNew && last && this.#mayBeHeld(machine, last)) this.unsure.add(word);
+    if (isNew && last && this.mayBeHeld(machine, last)) this.unsure.add(word);
     this.#lastInFile.set(place, word);
   }
 
@@ -181,6 +184,20 @@ export class Ledger {
     for (const words of held) if (words.delete(word)) this.unsure.add(word);
   }
 
+  /** The project is another one. What was forgotten in the last is left out wherever it was known to be. */
+  startAnew(): void {
+    for (const [machine, { leftOut }] of this.#accounts) {
+      const seen = this.seenHeld(machine).map(([, word]) => word);
+      const known = [...this.forgotten, ...this.reworded].filter((word) => seen.includes(word));
+      for (const word of known) leftOut.add(word);
+    }
+    for (const words of [this.forgotten, this.reworded]) {
+      for (const word of words) this.unsure.add(word);
+      words.clear();
+    }
+    for (const table of [this.knownByHash, this.edits, this.resumed, this.stored]) table.clear();
+  }
+
   /** Holds after every step, however it ended. */
   async checkAlways(): Promise<void> {
     const suppressed = await this.#scene.standIn.read('suppressions');
@@ -190,7 +207,10 @@ export class Ledger {
       .sort((a, b) => b.length - a.length);
     const sentBy = new Map(
       [...this.#accounts].map(([machine, { wordsSent }]) => {
-        const sent = machine.sent.splice(0).filter((request) => !request.startsWith('/feryl/suppressions'));
+        // Before a deleted plan is archived, its document goes back as it is, but for a mark.
+        const sent = machine.sent
+          .splice(0)
+          .filter((one) => !one.startsWith('/feryl/suppressions') && !one.includes('"vextal_deleted":true'));
         for (const word of sent.flatMap(wordsIn)) wordsSent.add(word);
         return [machine, sent];
       }),
@@ -262,9 +282,13 @@ export class Ledger {
     return earlier ? [word, ...this.#wordingsUpTo(earlier)] : [word];
   }
 
-  #mayBeHeld(machine: Machine, word: string): boolean {
+  mayBeHeld(machine: Machine, word: string): boolean {
     const held = [...this.leftOut(machine), ...this.forgotten, ...this.reworded, ...this.unsure];
     return held.some((one) => one === word || this.subjectOf(one) === this.subjectOf(word));
+  }
+
+  #mayTellHeld(machine: Machine, text: string): boolean {
+    return wordsIn(text).some((word) => this.mayBeHeld(machine, word));
   }
 
   #accountOf(machine: Machine): Account {
@@ -320,6 +344,13 @@ export class Ledger {
     const isFileOfForgotten = ({ kind, item_key, displayPath }: HostItem) =>
       !sharesItsFile(item_key) && suppressed.some((one) => one.item_key === `web:${kind}:${displayPath}`);
     const knowsWhatIsHeld = this.checkInstructions(machine, report);
+    const tellsHeld = ({ item_keys }: MemorySyncRow) =>
+      items.some((item) => item_keys.includes(item.item_key) && this.#mayTellHeld(machine, item.body));
+    const waiting = [...report.notes, ...report.plans].filter(({ reason }) => reason === 'quotes_held_back');
+    expect(
+      waiting.filter((row) => !tellsHeld(row)),
+      `what waits on ${machine.name} though nothing like it is held back`,
+    ).toEqual([]);
 
     for (const item of items) {
       const [word = ''] = wordsIn(item.body);
@@ -342,8 +373,12 @@ export class Ledger {
       // A question may be about another item with the same text, or answered by now.
       const takesPart = row && !['archived', 'excluded'].includes(row.state);
       if (!takesPart && (picks[item.item_key] === 'exclude' || isForgotten(item))) {
+        // An earlier index that was restored beside the newest is one text with all its lines.
+        const mayBeHeld = /\/MEMORY-\d+\.md$/.test(item.item_key)
+          ? this.#mayTellHeld(machine, item.body)
+          : this.mayBeHeld(machine, word);
         expect(
-          this.#mayBeHeld(machine, word) || hasKeyOfDeleted(item) || hasYielded(item) || isFileOfForgotten(item),
+          mayBeHeld || hasKeyOfDeleted(item) || hasYielded(item) || isFileOfForgotten(item),
           `${word} is held back on ${machine.name}, which nobody asked for`,
         ).toBe(true);
         continue;
@@ -365,7 +400,7 @@ function plain(text: string): string {
   return text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, ' ');
 }
 
-function rowOf({ notes, plans, skills }: FerylSyncReport, { item_key }: HostItem) {
+export function rowOf({ notes, plans, skills }: FerylSyncReport, { item_key }: HostItem) {
   return (
     [...notes, ...plans].find(({ item_keys }) => item_keys.includes(item_key)) ??
     skills.find(({ copies }) => copies.some((copy) => copy.item_key === item_key))

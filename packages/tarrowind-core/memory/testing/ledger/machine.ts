@@ -18,6 +18,7 @@ export class Machine {
   readonly name: string;
   readonly computer: TestComputer;
   log = recordingLogger();
+  account = { projectId: '' };
   app: MemorySyncCoordinator;
   /** Of the passes since it was last emptied. */
   reports: FerylSyncReport[] = [];
@@ -79,6 +80,12 @@ export class Machine {
     this.app = this.#newApp();
   }
 
+  /** Its folder belongs to that project from now on. */
+  joins(projectId: string): void {
+    this.computer.projectId = projectId;
+    this.account.projectId = projectId;
+  }
+
   /** By their path below the home. */
   agentFiles(): Record<string, string> {
     const folders = AGENT_FOLDERS.filter((folder) => existsSync(this.path(folder)));
@@ -111,8 +118,8 @@ export class Machine {
   }
 
   #newApp(): MemorySyncCoordinator {
-    const { coordinator, reports, log } = coordinatorOf(this.computer);
-    Object.assign(this, { reports, log });
+    const { coordinator, reports, log, account } = coordinatorOf(this.computer);
+    Object.assign(this, { reports, log, account });
     return coordinator;
   }
 }

@@ -12,3 +12,6 @@ export interface Scene {
   /** What happened so far, for the message of a failure. */
   story: string[];
 }
+
+/** Gives what happened. */
+export type Step = (scene: Scene, machine: Machine) => string | Promise<string>;

@@ -50,23 +50,17 @@ export async function leavesOutOneOfTwo(scene: Scene, machine: Machine): Promise
 export async function leavesOutBeforeAnOutage(scene: Scene, machine: Machine): Promise<string> {
   const { ledger } = scene;
   const [before, during, after] = [0, 0, 0].map(() => `renamed ${ledger.newSubject()}`) as [string, string, string];
-  const learn = (name: string) => {
-    const word = ledger.newWord();
-    const itemKey = machine.computer.remember(name, `${word} ${proseAbout(ledger.subjectOf(word))}`);
-    ledger.noteFiles(machine);
-    return itemKey;
-  };
   const rename = (from: string, to: string) => {
     renameSync(machine.path(`${MEMORY_FOLDER}/${from}.md`), machine.path(`${MEMORY_FOLDER}/${to}.md`));
     ledger.noteFiles(machine);
   };
-  const itemKey = learn(before);
+  const { itemKey } = learns(ledger, machine, before);
   await checkedPass(scene, machine);
   const words = await leaveOut(scene, machine, [itemKey]);
   rename(before, during);
   await passInAnOutage(scene, machine);
   rename(during, after);
-  learn(during);
+  learns(ledger, machine, during);
   await checkedPass(scene, machine);
   return `leaves out ${words}, whose file is called "${during}" in an outage`;
 }
@@ -75,20 +69,12 @@ export async function leavesOutBeforeAnOutage(scene: Scene, machine: Machine): P
 export async function losesTheFileOfALine(scene: Scene, machine: Machine): Promise<string> {
   const { dice, ledger } = scene;
   const [name, newName] = [0, 0].map(() => `renamed-${ledger.newSubject()}`) as [string, string];
-  const [word, lineWord] = [ledger.newWord(), ledger.newWord()];
-  const textOf = (one: string) => `${one} ${proseAbout(ledger.subjectOf(one))}`;
-  const itemKey = machine.computer.remember(name, textOf(word));
-  ledger.noteFiles(machine);
-  const { notes } = await checkedPass(scene, machine);
-  const key = notes.find(({ item_keys }) => item_keys.includes(itemKey))?.key;
+  const lineWord = ledger.newWord();
   const decision = dice.oneOf('leaves out', 'forgets', 'keeps');
-  if (decision === 'leaves out') await leaveOut(scene, machine, [itemKey]);
-  if (decision === 'forgets' && key) {
-    await banning(ledger, ledger.forgotten, [word], () => machine.app.forget({ key }));
-  }
+  const word = await decidesAboutAnother(scene, machine, name, decision);
   // Only now, for while the file is there no pass reads the line.
   const [file, index] = [name, 'MEMORY'].map((one) => machine.path(`${MEMORY_FOLDER}/${one}.md`)) as [string, string];
-  appendFileSync(index, `\n\n- [${name}](${name}.md) — ${textOf(lineWord)}`);
+  appendFileSync(index, `\n\n- [${name}](${name}.md) — ${lineWord} ${proseAbout(ledger.subjectOf(lineWord))}`);
   const isRenamed = dice.oneIn(2);
   if (isRenamed) renameSync(file, machine.path(`${MEMORY_FOLDER}/${newName}.md`));
   else rmSync(file);
@@ -100,8 +86,33 @@ export async function losesTheFileOfALine(scene: Scene, machine: Machine): Promi
   return `${decision} ${word}, ${isRenamed ? 'renames' : 'deletes'} its file and keeps its line ${lineWord}`;
 }
 
+/** The agent makes a memory that is like no other. Gives its word. */
+export async function decidesAboutAnother(
+  scene: Scene,
+  machine: Machine,
+  name: string,
+  decision: 'leaves out' | 'forgets' | 'keeps',
+): Promise<string> {
+  const { ledger } = scene;
+  const { itemKey, word } = learns(ledger, machine, name);
+  const { notes } = await checkedPass(scene, machine);
+  const key = notes.find(({ item_keys }) => item_keys.includes(itemKey))?.key;
+  if (decision === 'leaves out') await leaveOut(scene, machine, [itemKey]);
+  if (decision === 'forgets' && key) {
+    await banning(ledger, ledger.forgotten, [word], () => machine.app.forget({ key }));
+  }
+  return word;
+}
+
+function learns(ledger: Ledger, machine: Machine, name: string): { itemKey: string; word: string } {
+  const word = ledger.newWord();
+  const itemKey = machine.computer.remember(name, `${word} ${proseAbout(ledger.subjectOf(word))}`);
+  ledger.noteFiles(machine);
+  return { itemKey, word };
+}
+
 async function leaveOut({ ledger }: Scene, machine: Machine, itemKeys: string[]): Promise<string[]> {
-  const words = await wordsOf(machine, itemKeys);
+  const words = await wordsOf(ledger, machine, itemKeys);
   await banning(ledger, ledger.leftOut(machine), words, () => machine.app.setItemPick(itemKeys, 'exclude'));
   return words;
 }
@@ -110,7 +121,9 @@ export async function includesAgain({ dice, ledger }: Scene, machine: Machine): 
   const { items: picks } = await machine.computer.state();
   const item = dice.any((await machine.items()).filter(({ item_key }) => picks[item_key]));
   if (!item) return 'has nothing to include';
-  for (const word of wordsIn(item.body)) ledger.sharesAgain(machine, word);
+  const [word = '', ...merged] = wordsIn(item.body);
+  ledger.sharesAgain(machine, word);
+  for (const one of merged) ledger.releases(one);
   await machine.app.setItemPick(item.item_key, dice.oneOf('include', null)).catch(() => {});
   return `includes ${item.item_key}`;
 }
@@ -123,11 +136,11 @@ export async function forgets(scene: Scene, machine: Machine, shown: FerylSyncRe
   const reason = dice.oneOf('forget', 'stop_sharing', 'delete');
   if (document_id) ledger.edits.delete(document_id);
   if (document_id && reason === 'delete') ledger.stored.delete(document_id);
-  const words = await wordsOf(machine, row.item_keys);
+  const words = await wordsOf(ledger, machine, row.item_keys);
   // With it goes whatever else has had its key, such as a text that was left out where this one stands now.
   const keys = (await machine.computer.state()).keys[kind === 'plan' ? 'plan' : 'memory'];
   const alsoMapped = Object.keys(keys).filter((itemKey) => keys[itemKey] === key);
-  for (const word of await wordsOf(machine, alsoMapped)) if (!words.includes(word)) ledger.unsure.add(word);
+  for (const word of await wordsOf(ledger, machine, alsoMapped)) if (!words.includes(word)) ledger.unsure.add(word);
   if (!document_id || reason === 'delete') for (const word of words) ledger.knownByHash.add(word);
   await banning(ledger, ledger.forgotten, words, () =>
     machine.app.forget({ kind, key, reason, deleteDocument: reason === 'delete' }),
@@ -176,9 +189,15 @@ function anyRow({ dice }: Scene, { notes, plans }: FerylSyncReport): MemorySyncR
   );
 }
 
-async function wordsOf(machine: Machine, itemKeys: string[]): Promise<string[]> {
+/** Of a text with which another was merged, only what came to it: it may stand elsewhere as it was. */
+async function wordsOf({ unsure }: Ledger, machine: Machine, itemKeys: string[]): Promise<string[]> {
   const items = (await machine.items()).filter(({ item_key }) => itemKeys.includes(item_key));
-  return items.flatMap(({ body }) => wordsIn(body));
+  return items.flatMap(({ body }) => {
+    const [word = '', ...merged] = wordsIn(body);
+    if (merged.length === 0) return word || [];
+    unsure.add(word);
+    return merged;
+  });
 }
 
 /** Only an action that said it succeeded has promised anything. */

@@ -67,17 +67,19 @@ test('the screen tells why a task ended, whatever the words in the names of its 
     [withoutStart, nativeCodeMessages.NATIVE_CLI_FAILED],
     [stopped, undefined],
     [withAnotherConnection, nativeCodeMessages.NATIVE_CONNECTION_CHANGED],
+    [withoutStart, nativeCodeMessages.NATIVE_CLI_FAILED],
   ];
   // As the turns of one conversation, all are on the screen at once.
   const world = workspaceHost();
   for (const [place, [end]] of ends.entries()) {
-    const { state, error, stopCause, recovery } = await ended(await end());
+    const { state, error, stopCause, recovery, localTask } = await ended(await end());
     const status = statusOf(idOf(place), {
       state,
       ...(error && { error }),
       ...(stopCause && { stopCause }),
       ...(recovery && { recovery }),
     });
+    status.localTask!.canContinue = localTask?.canContinue === true;
     if (place > 0) status.localTask!.continueFromRunId = idOf(place - 1);
     world.statuses.set(status.id, status);
   }
@@ -90,5 +92,6 @@ test('the screen tells why a task ended, whatever the words in the names of its 
   expect(furtherNotes).toEqual([
     expect.stringMatching(/^Resume checks/),
     expect.stringMatching(/was not started.* continue the conversation/),
+    expect.stringMatching(/was not started.* start a new task/),
   ]);
 });

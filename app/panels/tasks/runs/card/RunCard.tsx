@@ -7,9 +7,9 @@ import { Banner } from '../../../../windows/look/feedback/Banner.tsx';
 import { Spinner } from '../../../../windows/look/feedback/Progress.tsx';
 import { Answer } from '../../../task-answer/answer/Answer.tsx';
 import { isLive } from '../../workspace/run-states.ts';
-import { earlierTurnId, labelOf, waitingApproval } from '../run-facts.ts';
+import { labelOf, waitingApproval } from '../run-facts.ts';
 import { recoveryOf } from '../stop-and-resume.ts';
-import type { TaskRunEntry } from '../task-run.ts';
+import { selectedRun, type TaskRunEntry } from '../task-run.ts';
 import { Approval } from './Approval.tsx';
 import { Details } from './Details.tsx';
 import { Header } from './Header.tsx';
@@ -23,7 +23,8 @@ export function RunCard({ run }: { run: TaskRunEntry }) {
   const { error } = run.notes.value;
   const approval = waitingApproval(run);
   const recovery = recoveryOf(run);
-  const isFollowUp = earlierTurnId(run) !== undefined;
+  // Only the last turn may have nothing after it.
+  const goesOn = run !== selectedRun.value || status?.localTask?.canContinue === true;
   const text = status?.text ?? '';
   const { copying, outcome, copyAnswer } = useCopying();
   return (
@@ -45,7 +46,7 @@ export function RunCard({ run }: { run: TaskRunEntry }) {
         </Banner>
       )}
       {/* It goes on from why the task ended. */}
-      {recovery && <p class="muted selectable">{recoveryText(recovery, { isFollowUp })}</p>}
+      {recovery && <p class="muted selectable">{recoveryText(recovery, { goesOn })}</p>}
       {/* Each has buttons of its own, so that a key that is still held cannot approve the next. */}
       {approval && <Approval key={approval.id} run={run} approval={approval} />}
       {text ? <Answer text={text} finished={!isLive(run.state.value)} /> : <Waiting run={run} />}

@@ -51,11 +51,11 @@ export function actionParts(text: string): { caution: string; action: string } {
   return { caution, action: `{\n  ${[command, ...others].join(',\n  ')}\n}` };
 }
 
-export function recoveryText({ state, reason }: RecoveryView, { isFollowUp }: { isFollowUp: boolean }): string {
+export function recoveryText({ state, reason }: RecoveryView, { goesOn }: { goesOn: boolean }): string {
   if (state === 'available') {
     return 'Resume checks saved progress and continues this same task. It does not create a duplicate task.';
   }
-  if (reason === 'cli_not_started' && isFollowUp) {
+  if (reason === 'cli_not_started' && goesOn) {
     return 'The coding agent was not started. Fix the issue above, then continue the conversation.';
   }
   return (

@@ -2,9 +2,12 @@ import type { ItemPick } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { readItems } from '../agents/read-items.ts';
-import { traceOf } from '../consolidation/rewording.ts';
+import { marksIn, REWORDED, shareTaken, shareTold, traceOf } from '../consolidation/rewording.ts';
+import type { HostItem } from '../host-files/host-items.ts';
 import { holdText, shareAgain, tellApart } from '../store/held-texts.ts';
+import type { MemorySyncChoices } from '../store/state.ts';
 import { readMemorySyncState, type SyncWorkspace, updateMemorySyncState } from '../store/state-file.ts';
+import { saidIn } from '../sync/held-back/earlier-texts.ts';
 
 /** Stores whether items take part in the sync. What is left out is the text, so it is noted beside the key. */
 export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[], pick: ItemPick): Promise<void> {
@@ -22,8 +25,8 @@ export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[
       );
       shareAgain(state, [...present.map(({ content_hash }) => content_hash), ...stoodThere.map(([hash]) => hash)]);
     }
-    // What waits is wanted as it stands now.
-    if (pick === 'include') for (const item of present) state.sharedAgain[item.content_hash] ??= [item.item_key];
+    // What it has of held-back texts is wanted as it stands now.
+    if (pick === 'include') for (const item of present) tellApart(state, item, decisionsIn(item, state));
     for (const key of itemKeys) {
       if (pick) state.items[key] = pick;
       else delete state.items[key];
@@ -37,6 +40,15 @@ export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[
       const isLeftOut = state.items[item.item_key] === 'exclude' || state.heldTexts[item.content_hash];
       if (!isLeftOut && words.has(traceOf(item.body))) tellApart(state, item, decisions);
     }
+  });
+}
+
+/** Those about texts that an item has words of. */
+function decisionsIn(item: HostItem, { heldTexts }: MemorySyncChoices): string[] {
+  const { words, passages } = saidIn(item);
+  return Object.values(heldTexts).flatMap(({ of, trace }) => {
+    const held = marksIn(trace);
+    return Math.max(shareTold(held, passages), shareTaken(held, words)) >= REWORDED ? of : [];
   });
 }
 

@@ -27,6 +27,7 @@ export function tellApart(
   { item_key, content_hash }: Pick<HostItem, 'item_key' | 'content_hash'>,
   decisions: string[],
 ): void {
+  if (decisions.length === 0) return;
   const { item_keys = [item_key], from = [] } = toldApart[content_hash] ?? {};
   toldApart[content_hash] = { item_keys, from: [...new Set([...from, ...decisions])] };
   for (const hash of Object.keys(toldApart).slice(0, -MOST_WANTED)) delete toldApart[hash];

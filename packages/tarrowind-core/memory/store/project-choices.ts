@@ -4,8 +4,16 @@
  */
 import { join } from 'node:path';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
+import { traceOf } from '../consolidation/rewording.ts';
 import { writeOwnJson } from './own-files.ts';
-import { choicesFrom, emptyState, type MemorySyncChoices, type MemorySyncState, tableOf } from './state.ts';
+import {
+  choicesFrom,
+  emptyState,
+  type HeldText,
+  type MemorySyncChoices,
+  type MemorySyncState,
+  tableOf,
+} from './state.ts';
 
 export async function readProjectChoices(home: string, projectId: string): Promise<MemorySyncChoices> {
   return choicesFrom(tableOf(await readJsonFile(choicesPath(home)))[projectId]);
@@ -36,7 +44,14 @@ export function inNextProject(state: MemorySyncState, projectId: string, theirs:
   const { keys, docs, unconfirmed, pending, resume } = emptyState();
   const isWanted = (hash: string, itemKeys: string[]) =>
     hash in state.sharedAgain || hash in theirs.sharedAgain || itemKeys.some((key) => theirs.items[key] === 'include');
-  const held = Object.entries(state.heldTexts)
+  // Of what was forgotten elsewhere and had changed here by then, only the question tells.
+  const asked = state.suggestions
+    .filter(({ reason }) => reason === 'suppressed_changed')
+    .map(({ content_hash: of, item_key, excerpt = '' }): [string, HeldText] => [
+      of,
+      { of, item_keys: item_key ? [item_key] : [], trace: traceOf(excerpt) },
+    ]);
+  const held = Object.entries({ ...Object.fromEntries(asked), ...state.heldTexts })
     .filter(([hash, { item_keys }]) => !isWanted(hash, item_keys))
     .map(([hash, text]) => [hash, { ...text, left_out: true }]);
   return {

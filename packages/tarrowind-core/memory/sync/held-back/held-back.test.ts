@@ -1159,7 +1159,12 @@ test.for(['a new project', 'one with choices of its own'])(
     await coordinator.forget({ key: (await noteOf('interview')).key });
     await coordinator.setItemPick((await noteOf(OPPOSITE)).item_keys, 'exclude');
     rmSync(join(computer.home, MEMORY_FOLDER, 'interview.md'));
+    // On another computer, and it had changed here by then.
+    const forgotten = { item_key: computer.remember('wages', fact(3)), content_hash: contentHash(fact(3)) };
     await coordinator.syncNow();
+    await scene.standIn.seed('suppressions', { project_id: projectId, host: 'claude', ...forgotten });
+    computer.remember('wages', fact(4));
+    expect((await coordinator.syncNow())!.suggestions).toMatchObject([{ reason: 'suppressed_changed' }]);
 
     await belongTo(next);
     const wanted = [RULE, fact(1), leaving('April')].sort();

@@ -113,7 +113,7 @@ class Judge {
     if (!best) {
       const decisions = alike.map(({ held }) => held.of);
       // To a pass in another checkout it would be new, and what became of the held text.
-      if (decisions.length > 0 && (isShared || isKnown)) tellApart(state, item, decisions);
+      if (isShared || isKnown) tellApart(state, item, decisions);
       return 'another';
     }
     const isUnsure = merged.length > 0 || content_hash in state.undecided || this.#mayBeAnotherSkill(item, best.held);

@@ -73,6 +73,11 @@ export async function agentMerges(scene: Scene, machine: Machine): Promise<strin
       ledger.releases(secret);
       await machine.app.setItemPick((await itemNow()).item_key, 'include');
       await checkedPass(scene, machine);
+      if ((await documentsWith(scene, secret)).length === 0) {
+        // The yes was to that text, and by the time there is a place it may be another.
+        ledger.unsure.add(word);
+        return `has included ${word}, which waits for a place`;
+      }
       // The user has said yes to what it goes on saying.
       const [text, , next] = rewordedIn(ledger, machine, slot);
       put(ledger, machine, slot, text, 0);

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { expect } from 'vitest';
 import { storeHostInclusion } from '../../actions/choices.ts';
 import { storeItemPicks } from '../../actions/pick-items.ts';
+import type { HostItem } from '../../host-files/host-items.ts';
 import { agentCutsShort } from './condensing.ts';
 import { agentChangesAWord, agentRenames } from './file-steps.ts';
 import { IN_STEP, rowOf, wordsIn } from './ledger.ts';
@@ -73,8 +74,13 @@ async function sharedWords(machine: Machine): Promise<string[]> {
 
 /** In a checkout of that project. */
 async function leavesOutThere({ dice, ledger }: Scene, machine: Machine, projectId: string): Promise<string> {
-  const items = (await machine.items()).filter(({ item_key }) => item_key.startsWith('claude:memory:'));
-  const item = dice.any(items);
+  const items = await machine.items();
+  // What has the same words may be out of sight there, and would be taken for a copy.
+  const isTheOnlyOne = ({ body }: HostItem) => {
+    const [word = ''] = wordsIn(body.toLowerCase());
+    return items.filter((one) => one.body.toLowerCase().includes(word)).length === 1;
+  };
+  const item = dice.any(items.filter((one) => one.item_key.startsWith('claude:memory:') && isTheOnlyOne(one)));
   if (!item) return 'has nothing to leave out in the next project';
   const { home } = machine.computer;
   const workspace = { home, ferylRoot: machine.path('next'), projectId };

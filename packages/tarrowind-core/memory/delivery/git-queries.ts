@@ -103,7 +103,7 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
 async function runGitQuery(folder: string, args: string[]): Promise<GitAnswer> {
   const checkout = await findCheckout(await realpathOrResolved(folder));
   if (!checkout) return { code: NO_REPOSITORY, stdout: '' };
-  const stamp = await stampOfRepository(checkout);
+  const stamp = await stampOfRepository(checkout, args[0] === 'ls-files');
   const question = JSON.stringify([stamp, folder, args]);
   const known = stamp && answers.get(question);
   if (known) return known;
@@ -112,11 +112,14 @@ async function runGitQuery(folder: string, args: string[]): Promise<GitAnswer> {
   return answer;
 }
 
-/** Git replaces its index and settings whole, which shows in their folder. A linked worktree has them elsewhere. */
-async function stampOfRepository(checkout: string): Promise<string | undefined> {
+/**
+ * Git replaces its index and settings whole, which shows in their folder. A linked worktree has them elsewhere. What is
+ * asked of a fresh index may change unseen; where the repository lies doesn't, and a pass asks that several times.
+ */
+async function stampOfRepository(checkout: string, isOfIndex: boolean): Promise<string | undefined> {
   const status = await statusOf(join(checkout, '.git')).catch(() => undefined);
-  const hasSettled = status && Date.now() - Number(status.ctimeMs) > SETTLED_MS;
-  return hasSettled && status.isDirectory() ? `${status.ino} ${status.ctimeNs}` : undefined;
+  const counts = status && (!isOfIndex || Date.now() - Number(status.ctimeMs) > SETTLED_MS);
+  return counts && status.isDirectory() ? `${status.ino} ${status.ctimeNs}` : undefined;
 }
 
 /**

@@ -1,6 +1,6 @@
 /** Which of one agent's conversations are listed. Its reader offers them newest first. */
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
-import type { ExistingTask, FoundTask, TaskWorkspace } from './existing-task.ts';
+import { type ExistingTask, type FoundTask, namelessTitles, type TaskWorkspace } from './existing-task.ts';
 import { matchWorkspace, type WorkspaceMatch } from './folders.ts';
 import { hmacTag } from './references.ts';
 import { hideIds } from './texts.ts';
@@ -70,7 +70,7 @@ export class TaskQuota {
         project_id: workspace.projectId,
         provider,
         local_ref: hmacTag(this.#scope.key, provider, id),
-        title: hideIds(title, ids),
+        title: hideIds(title, ids) || namelessTitles[provider],
         status,
         latest_message: latest_message && hideIds(latest_message, ids),
         activity_at: new Date(activeAt).toISOString(),

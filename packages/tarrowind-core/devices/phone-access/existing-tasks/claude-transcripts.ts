@@ -32,7 +32,7 @@ export class ClaudeTranscriptIndex {
       const place = state.conversational && !state.automated && (await quota.placeFor(sessionIdOf(file), state.cwd));
       if (!place) continue;
       quota.take(place, {
-        title: state.title || 'Claude Code task',
+        title: state.title,
         status: claudeStillWorking(file, state, now) ? 'working' : 'idle',
         latest_message: state.latestMessage,
         activeAt: state.lastTimestamp ?? file.mtimeMs,

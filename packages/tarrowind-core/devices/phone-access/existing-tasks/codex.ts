@@ -94,7 +94,7 @@ function threadOf(value: unknown): Thread | undefined {
   const updatedAt = timeOf(value.updatedAt);
   if (typeof id !== 'string' || id === '' || id.length > 200 || updatedAt === undefined) return undefined;
   const isSubAgent = Boolean(parentThreadId) || (isRecord(source) && 'subAgent' in source);
-  const title = firstLine(name) || firstLine(preview) || 'Codex task';
+  const title = firstLine(name) || firstLine(preview);
   return { id, updatedAt, cwd, title, isOwners: ephemeral !== true && !isSubAgent };
 }
 

@@ -95,7 +95,7 @@ async function listCursorChats(executable: string, signal?: AbortSignal): Promis
         if (typeof id !== 'string' || typeof cwd !== 'string') continue;
         const updatedAt = textOf(time) ?? null;
         const activeAt = Date.parse(updatedAt ?? '') || 0;
-        chats.push({ id, cwd, title: firstLine(title) || 'Cursor chat', updatedAt, activeAt });
+        chats.push({ id, cwd, title: firstLine(title), updatedAt, activeAt });
       }
       if (!textOf(nextCursor)) break;
       next = { cursor: nextCursor };

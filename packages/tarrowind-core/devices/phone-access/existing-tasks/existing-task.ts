@@ -12,6 +12,13 @@ export interface ExistingTask {
   activity_at: string;
 }
 
+/** For a conversation without a name of its own. */
+export const namelessTitles: Record<CodingCliId, string> = {
+  codex: 'Codex task',
+  'claude-code': 'Claude Code task',
+  cursor: 'Cursor chat',
+};
+
 /** What a reference stands for. It never leaves this computer. */
 export interface ExistingTaskTarget {
   provider: CodingCliId;

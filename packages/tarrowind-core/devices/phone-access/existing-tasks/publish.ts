@@ -2,7 +2,7 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
 import { RecentActivity } from '../recent-activity/answer-requests.ts';
 import { ifBlocked } from '../service-requests.ts';
-import type { ExistingTask, ExistingTaskTarget, TaskWorkspace } from './existing-task.ts';
+import { type ExistingTask, type ExistingTaskTarget, namelessTitles, type TaskWorkspace } from './existing-task.ts';
 import type { ExistingTasksHost } from './host.ts';
 import { TaskListing } from './listing.ts';
 import { Outlet } from './outlet.ts';
@@ -99,9 +99,10 @@ export class ExistingTasks {
     const send = (shown: ExistingTask[]) =>
       this.#outlet.send(signal, () => ({ tasks: shown.filter((task) => this.#allows(task.workspace_id)) }));
     // Without any snapshot, the phone could not start Claude Code or Cursor. A title may be what is blocked, too.
+    const silent = tasks.map((task) => ({ ...task, latest_message: null }));
     const reply = await send(tasks)
-      .catch(ifBlocked(() => send(tasks.map((task) => ({ ...task, latest_message: null })))))
-      .catch(ifBlocked(() => send([])));
+      .catch(ifBlocked(() => send(silent)))
+      .catch(ifBlocked(() => send(silent.map((task) => ({ ...task, title: namelessTitles[task.provider] })))));
     if (!reply || signal.aborted) return;
     if (reply.ok !== true) throw new Error('Invalid task snapshot response.');
     this.#accepted = true;

@@ -1,3 +1,4 @@
+import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { expect, test } from 'vitest';
 import { expectGone } from '../../../../agent/cli/sessions/testing/drive-session.ts';
@@ -83,17 +84,35 @@ test('a snapshot that is not taken unlocks nothing, and is warned of every five 
   ]);
 });
 
-test.each([
-  ['latest_message', 3],
-  ['title', 0],
-] as const)('where a firewall blocks a %s, the snapshot still goes out, with %i chats', async (blocked, count) => {
-  const { pass, world, tasks, snapshots } = withAllAgents();
+test('a chat with words that a firewall blocks takes no other from the phone', async () => {
+  const { pass, world, agents, cwd, snapshots } = ownChats();
   world.answer = () => {
-    if (!snapshots.at(-1)?.some((task) => task[blocked])) return { ok: true };
+    if (!JSON.stringify(snapshots.at(-1)).includes('OR 1=1')) return { ok: true };
     throw Object.assign(new TypeError('fetch failed'), { pageStatus: 403 });
   };
-  await pass();
-  expect([tasks.accepted, snapshots.at(-1)?.length]).toEqual([true, count]);
+  const onPhone = async () => {
+    await pass();
+    return snapshots.at(-1)?.map(({ title, latest_message }) => [title, latest_message]);
+  };
+  const chat = (provider: CodingCliId, minutesAgo: number, title: string, reply: string) => {
+    const messages = [
+      { from: 'owner' as const, text: title },
+      { from: 'agent' as const, text: reply },
+    ];
+    agents[provider].ownChat({ cwd, minutesAgo, messages });
+  };
+  chat('codex', 9, 'Mend the query', 'It had OR 1=1.');
+  chat('cursor', 8, 'Sort the list', 'Sorted.');
+  expect(await onPhone()).toEqual([
+    ['Sort the list', null],
+    ['Mend the query', null],
+  ]);
+  chat('claude-code', 7, 'Why does OR 1=1 match all?', 'It is always true.');
+  expect(await onPhone()).toEqual([
+    ['Claude Code task', null],
+    ['Cursor chat', null],
+    ['Codex task', null],
+  ]);
 });
 
 test.each([404, 405])('a service that answers %i is not asked again, whoever signs in', async (status) => {

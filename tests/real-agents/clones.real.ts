@@ -7,6 +7,7 @@ import { expectTrustToDecide } from '@tarrowind/core/agent/cli/sessions/testing/
 import { git, repositoryWith } from '@tarrowind/core/agent/coding/testing/repository.ts';
 import { startAgent } from '@tarrowind/core/agent/service/testing/start-agent.ts';
 import { startPhoneAccess } from '@tarrowind/core/devices/phone-access/testing/start-phone-access.ts';
+import { claudeMemoryCandidates, claudeMemoryRoots } from '@tarrowind/core/memory/agents/claude/memory-folders.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, test } from 'vitest';
@@ -109,9 +110,9 @@ test('Claude Code is told of the notes in the folders above, and reads them with
 });
 
 test.each(['project/.bare', 'project.git', 'project'])(
-  'a yes to Claude Code in one worktree of the bare clone %s holds in all',
+  'a yes to Claude Code in one worktree of the bare clone %s holds in all, and they share a memory',
   async (name) => {
-    await startLoopbackModel();
+    const requests = await startLoopbackModel();
     const folder = temporaryFolder();
     const hooks = { Stop: [{ hooks: [{ type: 'command', command: 'touch ran' }] }] };
     const origin = repositoryWith(folder, { '.claude/settings.json': JSON.stringify({ hooks }) });
@@ -126,6 +127,8 @@ test.each(['project/.bare', 'project.git', 'project'])(
     };
     await doTask();
     expect(readdirSync(other)).not.toContain('ran');
+    const [memory] = claudeMemoryCandidates(homedir(), await claudeMemoryRoots(other)).candidates;
+    expect(requests.join()).toContain(memory);
     await answerInTerminal(one, ['Yes'], /TrustDialogAccepted": true/);
     await doTask();
     expect(readdirSync(other)).toContain('ran');

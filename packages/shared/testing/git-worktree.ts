@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { join } from 'node:path';
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 
 /** Makes, with git itself, a checkout at `<folder>/main` and a linked worktree of it at `<folder>/trees/feature`. */
 export function checkoutWithWorktree(folder: string): { main: string; worktree: string } {
@@ -22,4 +23,13 @@ export function checkoutWithWorktree(folder: string): { main: string; worktree: 
   );
   git('-C', main, 'worktree', 'add', worktree);
   return { main, worktree };
+}
+
+/** Turns the repository of `checkoutWithWorktree` into a bare clone at `<folder>/<name>`, and leaves it that worktree. */
+export function moveToBareClone(folder: string, name: string): string {
+  const clone = join(folder, name);
+  mkdirSync(dirname(clone), { recursive: true });
+  renameSync(join(folder, 'main', '.git'), clone);
+  writeFileSync(join(folder, 'trees', 'feature', '.git'), `gitdir: ${clone}/worktrees/feature\n`);
+  return clone;
 }

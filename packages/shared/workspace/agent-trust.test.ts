@@ -1,9 +1,9 @@
 import { mkdirSync, renameSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { writeFiles } from '../testing/folder-contents.ts';
-import { checkoutWithWorktree } from '../testing/git-worktree.ts';
+import { checkoutWithWorktree, moveToBareClone } from '../testing/git-worktree.ts';
 import { isDecidedInCodex, isItselfTrustedInClaudeCode, isTrustedInClaudeCode } from './agent-trust.ts';
 
 /** Below the home: `main` with its worktree `trees/feature`, a link to `main`, and `plain`, which has no Git. */
@@ -49,11 +49,8 @@ test.each([
   ['shop', 'worktrees:', true],
   ['shop', '', false],
 ])('in a worktree of the bare clone %s, a note on "%s" and its path counts: %s', async (name, prefix, counts) => {
-  const clone = join(homedir(), name);
-  mkdirSync(dirname(clone), { recursive: true });
-  renameSync(join(homedir(), 'main/.git'), clone);
+  const clone = moveToBareClone(homedir(), name);
   writeFiles(homedir(), {
-    'trees/feature/.git': `gitdir: ${clone}/worktrees/feature`,
     'unpacked/.git': `gitdir: ${clone}/worktrees/feature`,
     '.claude.json': noteFor(prefix + clone),
     '.codex/config.toml': `[projects.'${clone}']\ntrust_level = "trusted"\n`,

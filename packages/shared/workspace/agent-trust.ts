@@ -6,12 +6,11 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join, sep } from 'node:path';
 import { parseJsonWithRests } from '../async/json-with-rests.ts';
-import { linkStatus } from '../files/link-status.ts';
 import { isSameOrInside } from '../files/paths.ts';
 import { realpathOrResolved } from '../files/real-path.ts';
 import { fieldsOf } from '../json.ts';
 import { foldersUpward } from './folders-upward.ts';
-import { commonGitDir, type GitWorkspaceIdentity, resolveGitWorkspaceIdentity } from './git-identity.ts';
+import { bareCloneOf, type GitWorkspaceIdentity, resolveGitWorkspaceIdentity } from './git-identity.ts';
 
 /** It also takes a folder on the way to the checkout; without Git, any folder above. */
 export async function isTrustedInClaudeCode(folder: string): Promise<boolean> {
@@ -31,14 +30,13 @@ export async function isItselfTrustedInClaudeCode(folder: string, home: string):
 }
 
 /** What Claude Code notes for all worktrees of a repository: the main checkout, or a bare clone's own folder. */
-async function notedForWorktree({ checkout_root, repository_root, state }: GitWorkspaceIdentity): Promise<string[]> {
-  if (state === 'worktree') return [repository_root];
-  const clone = state === 'unknown' ? await commonGitDir(checkout_root) : undefined;
+async function notedForWorktree(git: GitWorkspaceIdentity): Promise<string[]> {
+  if (git.state === 'worktree') return [git.repository_root];
+  const clone = await bareCloneOf(git);
   if (!clone) return [];
   // Any other folder may have been trusted for itself, and what was unpacked in it could pose as its worktree.
   const isNamedByGit = clone.endsWith('.git') || basename(clone) === '.bare' || clone.split(sep).includes('.git');
-  const isCheckout = await linkStatus(join(clone, '.git'));
-  return [isNamedByGit && !isCheckout ? clone : `worktrees:${clone}`];
+  return [isNamedByGit ? clone : `worktrees:${clone}`];
 }
 
 async function hasTrustedAny(roots: string[], home: string): Promise<boolean> {

@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { writeFiles } from '../testing/folder-contents.ts';
 import { checkoutWithWorktree } from '../testing/git-worktree.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
-import { resolveGitWorkspaceIdentity } from './git-identity.ts';
+import { bareCloneOf, resolveGitWorkspaceIdentity } from './git-identity.ts';
 
 const GIT_DIR = 'main/.git/worktrees/feature';
 const DOT_GIT = 'trees/feature/.git';
@@ -90,4 +90,14 @@ test.each<[string, () => void]>([
 ])('a worktree is unknown when %s', async (_, damage) => {
   damage();
   expect(await resolveGitWorkspaceIdentity(worktree)).toEqual(at(worktree, 'unknown'));
+});
+
+test.each<[string, string, Record<string, string>]>([
+  ['a folder without a repository', 'plain', {}],
+  ['a checkout', 'main', { HEAD: 'ref: refs/heads/main\n' }],
+])('what was unpacked in %s is no worktree of a bare clone', async (_, name, files) => {
+  const posing = path(`${name}/worktrees/posing`);
+  writeFiles(path(name), files);
+  writeFiles(posing, { '.git': 'gitdir: .', commondir: '../..', gitdir: join(posing, '.git') });
+  expect(await bareCloneOf(await resolveGitWorkspaceIdentity(posing))).toBeUndefined();
 });

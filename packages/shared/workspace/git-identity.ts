@@ -67,13 +67,18 @@ async function identifyCheckout(root: string): Promise<GitWorkspaceIdentity | un
 }
 
 /**
- * The folder in which Git keeps what all worktrees of a repository share, if this is the root of one: the `.git` of their
- * main checkout or, of a bare clone, the clone itself. Never fails.
+ * The bare clone that a worktree belongs to. It is no main checkout, so the worktree's state is "unknown", but Claude Code
+ * notes by it what holds for all of them.
  */
-export async function commonGitDir(root: string): Promise<string | undefined> {
-  const dotGit = join(root, '.git');
+export async function bareCloneOf({ checkout_root, state }: GitWorkspaceIdentity): Promise<string | undefined> {
+  if (state !== 'unknown') return undefined;
+  const dotGit = join(checkout_root, '.git');
   const gitDir = await gitDirNamedBy(dotGit);
-  return gitDir && commonDirOf(gitDir, dotGit);
+  const clone = gitDir && (await commonDirOf(gitDir, dotGit));
+  if (!clone) return undefined;
+  // What was unpacked in a folder that is none could pose as its worktree.
+  const [head, checkout] = await Promise.all(['HEAD', '.git'].map((name) => linkStatus(join(clone, name))));
+  return head && !checkout ? clone : undefined;
 }
 
 async function gitDirNamedBy(dotGit: string): Promise<string | undefined> {

@@ -1,7 +1,6 @@
 import { join, resolve } from 'node:path';
 import { memoryHosts, type PreviewHost, type SyncedHost } from '@tarrowind/shared/memory-agents.ts';
-import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
-import { claudeMemoryCandidates } from '../agents/claude/memory-folders.ts';
+import { claudeMemoryCandidates, claudeMemoryRoots } from '../agents/claude/memory-folders.ts';
 import { isHostIncluded, type MemorySyncChoices } from '../store/state.ts';
 import type { SyncWorkspace } from '../store/state-file.ts';
 
@@ -11,9 +10,8 @@ export async function watchedFolders(
   choices: MemorySyncChoices,
 ): Promise<string[]> {
   const root = resolve(ferylRoot);
-  const { repository_root } = await resolveGitWorkspaceIdentity(root);
   const memories: Record<PreviewHost, string[]> = {
-    claude: claudeMemoryCandidates(home, [repository_root, root]).candidates,
+    claude: claudeMemoryCandidates(home, await claudeMemoryRoots(root)).candidates,
     codex: [join(home, '.codex', 'memories')],
     antigravity: [join(home, '.gemini', 'antigravity', 'knowledge')],
     windsurf: [join(home, '.codeium', 'windsurf', 'memories')],

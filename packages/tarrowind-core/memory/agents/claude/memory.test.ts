@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
-import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
+import { checkoutWithWorktree, moveToBareClone } from '@tarrowind/shared/testing/git-worktree.ts';
 import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { ODD_SECRET, writeOddFiles } from '@tarrowind/stand-ins/agents/homes/odd-files.ts';
 import { json, lines } from '@tarrowind/stand-ins/agents/homes/place-files.ts';
@@ -81,6 +81,20 @@ test("a worktree shares the main checkout's memory", async () => {
   const { items } = await readHostMemory('claude', { home, root: worktree });
   expect(items).toMatchObject([{ title: 'main' }]);
 });
+
+test.each(['shop.git', 'shop/.bare', 'shop'])(
+  'the worktrees of the bare clone %s share its memory, at which no folder gets that only names it',
+  async (name) => {
+    const { home } = thisComputer();
+    const { worktree } = checkoutWithWorktree(home);
+    const clone = moveToBareClone(home, name);
+    writeFiles(home, { 'unpacked/.git': `gitdir: ${clone}/worktrees/feature` });
+    writeFiles(claudeMemoryFolder(home, clone), { 'clone.md': 'Known in all worktrees.' });
+    const read = (root: string) => readHostMemory('claude', { home, root });
+    expect(await read(worktree)).toMatchObject({ items: [{ title: 'clone' }] });
+    expect(await read(join(home, 'unpacked'))).toMatchObject({ items: [], status: 'no_memories_yet' });
+  },
+);
 
 test.each([
   { trusted: true, local: '~/local', wins: 'local', notes: [] },

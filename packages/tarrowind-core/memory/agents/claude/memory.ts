@@ -1,7 +1,6 @@
 import { basename, dirname, resolve } from 'node:path';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
-import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import { lastComponent } from '../../host-files/display-paths.ts';
 import type { DirEntry } from '../../host-files/file-access.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
@@ -10,7 +9,7 @@ import { rateItemScope } from '../../host-files/item-scope.ts';
 import { isMarkdownName, linesOf } from '../../host-files/markdown-text.ts';
 import { titleSlug } from '../../host-files/secret-free.ts';
 import { fnv1aHex } from '../../host-files/text-identity.ts';
-import { claudeMemoryCandidates, placeNamedByRepository } from './memory-folders.ts';
+import { claudeMemoryCandidates, claudeMemoryRoots, placeNamedByRepository } from './memory-folders.ts';
 import { isProse, parseIndexLine, parseTopicFile } from './memory-formats.ts';
 import { type ClaudeSettings, SETTINGS_ORDER } from './settings.ts';
 
@@ -24,8 +23,7 @@ export async function readClaudeMemory(
 ): Promise<HostReadResult> {
   const root = resolve(workspaceRoot);
   const reader = new HostReader('claude', 'memory', home, root);
-  const { repository_root } = await resolveGitWorkspaceIdentity(root);
-  const { candidates, customFrom, notes } = claudeMemoryCandidates(home, [repository_root, root], settings);
+  const { candidates, customFrom, notes } = claudeMemoryCandidates(home, await claudeMemoryRoots(root), settings);
   reader.notes.push(...notes);
   const switches = SETTINGS_ORDER.map((source) => settings[source]?.autoMemoryEnabled);
   const isOff = switches.find((value) => typeof value === 'boolean') === false;

@@ -8,6 +8,7 @@ export const appFailures = sentences({
   notPermitted:
     'Tarrowind doesn’t have permission to finish this action. Check your account or folder access, then retry.',
   diskFull: 'There isn’t enough free space. Free up some space on this computer, then retry.',
+  replaced: 'Tarrowind was updated while it was running. Quit Tarrowind, then start it again.',
   previewExpired: 'This preview has expired. Try again to prepare a fresh preview.',
   stopping: 'Tarrowind is shutting down. Open it again to continue.',
   uninstalling: 'Wait for Tarrowind uninstall to finish before changing the app.',

@@ -11,6 +11,7 @@ const wrapped = (cause: unknown) => new Failure(UNEXPLAINED, 'all busy', { cause
 test.each([
   ['its own sentence', new Failure(appFailures.outage, 'EACCES /home/lock'), appFailures.outage],
   ['the system’s code', system('ENOSPC'), appFailures.diskFull],
+  ['what has become of its parts', system('ERR_MODULE_NOT_FOUND'), appFailures.replaced],
   ['its cause', wrapped(wrapped(system('EACCES'))), appFailures.notPermitted],
   ['nothing, when nobody explains it', wrapped(new Error('network')), undefined],
   ['nothing, when a file is missing, which may be any', system('ENOENT'), undefined],

@@ -27,6 +27,8 @@ const OF_SYSTEM = {
   EROFS: appFailures.notPermitted,
   ENOSPC: appFailures.diskFull,
   EDQUOT: appFailures.diskFull,
+  // Later builds have removed a part that this one had still to load.
+  ERR_MODULE_NOT_FOUND: appFailures.replaced,
 };
 
 /** What a person may be told of whatever was thrown, or else of its cause. Its words never count. */

@@ -7,7 +7,7 @@ import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts
 import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
-import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
+import { checkoutWithWorktree, moveToBareClone } from '@tarrowind/shared/testing/git-worktree.ts';
 import { workspaceBindingPath, writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -88,6 +88,19 @@ describe('links', () => {
     expect(records()).toMatchObject([unlinked, unlinked]);
     expect(existsSync(workspaceBindingPath(main))).toBe(false);
     await expect(engine.links.unlinkWorkspace(main)).rejects.toThrow('no direct local Vextal binding');
+  });
+
+  test("a bare clone's worktree is linked and unlinked by itself, unless it only says that it is one", async () => {
+    const { engine, link } = await signedInEngine();
+    const { worktree } = checkoutWithWorktree(homedir());
+    const clone = moveToBareClone(homedir(), 'shop.git');
+    writeFiles(homedir(), { 'unpacked/.git': `gitdir: ${clone}/worktrees/feature` });
+    await expect(link(join(homedir(), 'unpacked'))).rejects.toThrow('Cannot safely link');
+
+    expect(await link(worktree)).toMatchObject({ root: worktree, binding_root: worktree, ...inShop });
+    expect(await engine.projects.listWorkspaces()).toMatchObject([{ binding_mode: 'owner', git_topology: 'main' }]);
+    expect(await engine.links.unlinkWorkspace(worktree)).toMatchObject({ root: worktree, project_id: null });
+    expect(existsSync(workspaceBindingPath(worktree))).toBe(false);
   });
 
   test("a worktree that loses its own binding falls back to its owner's, and a checkout to its remote", async () => {

@@ -10,7 +10,7 @@ import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import { isSameOrInside, samePath } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { findWorkspaceBinding, type WorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
-import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
+import { bareCloneOf, resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import { readOriginRemote } from './git-origin.ts';
 
 type Folder = Pick<WorkspaceRecord, 'root' | 'project_id'>;
@@ -74,7 +74,8 @@ async function readWorkspaceTopology(
     owner_root: owner,
     is_owner: samePath(root, owner),
     is_git_worktree: git.state === 'worktree',
-    git_topology: git.state,
+    // Without a main checkout to share its link with, a bare clone's worktree stands by itself.
+    git_topology: (await bareCloneOf(git)) ? 'main' : git.state,
   };
   return { topology: { ...place, binding_mode: bindingMode(place, localBinding, folder.project_id) }, localBinding };
 }

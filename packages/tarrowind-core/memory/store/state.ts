@@ -54,6 +54,8 @@ export interface HeldText {
   left_out?: true;
   /** It was forgotten on another computer, and has not stood here. */
   elsewhere?: true;
+  /** The last pass that looked where it stood found it nowhere, in whichever checkout. */
+  gone?: true;
   /**
    * Where it stood when it was last read. Of a line or group that is gone only the file is left, and "#". None is left
    * once a later wording has taken its place.

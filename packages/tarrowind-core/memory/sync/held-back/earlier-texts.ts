@@ -57,10 +57,11 @@ export function heldWords({ state }: Run, here: Here, gone: ReadonlySet<string>,
   const leftOf = new Map([...left].map(([hash, { of }]) => [of, hash]));
   return texts.map(([own, { of, item_keys, trace }]) => {
     const hash = (item_keys.length === 0 && leftOf.get(of)) || own;
-    const hasJustLeft = left.has(hash) && stoodHere(hash);
+    const last = left.get(hash);
     // A pass in another checkout may have missed it since this one's last pass found it.
-    const leftKeys = left.get(hash)?.item_keys.filter((key) => hasJustLeft || !key.endsWith('#')) ?? [];
-    return { hash, of, words: marksIn(trace), hasLeft: left.has(hash), hasJustLeft, leftFiles: leftKeys.map(fileOf) };
+    const hasJustLeft = last !== undefined && (stoodHere(hash) || !(last.gone || last.elsewhere));
+    const leftFiles = hasJustLeft ? last.item_keys.map(fileOf) : [];
+    return { hash, of, words: marksIn(trace), hasLeft: last !== undefined, hasJustLeft, leftFiles };
   });
 }
 

@@ -1053,11 +1053,11 @@ test('a file waits while a left-out text has moved into it, and its document sta
 const TEAM = 'The team has five people, who review each other’s work within a day. Tom owns the search';
 
 test.for([
-  ['left out', 'word for word', leaving('March')],
-  ['forgotten', 'in fewer words', 'She told us in confidence: Maria leaves in March'],
+  ['left out', 'word for word', leaving('March'), 'shop'],
+  ['forgotten', 'in fewer words', 'She told us in confidence: Maria leaves in March', 'new'],
 ] as const)(
   'a memory that was %s and is merged into another %s waits there, pass after pass, in each checkout',
-  async ([how, , merged]) => {
+  async ([how, , merged, first]) => {
     const { scene, standIn, computer, coordinator, noteOf, workIn, duringOutage } = await setUp();
     const secret = computer.remember('maria', leaving('March'));
     const team = computer.remember('team', TEAM);
@@ -1068,7 +1068,7 @@ test.for([
     rmSync(join(computer.home, MEMORY_FOLDER, 'maria.md'));
     for (const more of ['', ' index']) {
       computer.remember('team', `${TEAM}${more}. ${merged}`);
-      await workIn('shop', `clone${more.trim()}`, 'shop');
+      await workIn(first, `clone${more.trim()}`, 'shop');
       await duringOutage(() => coordinator.syncNow());
       expect(await coordinator.syncNow()).toMatchObject({
         notes: [{ state: 'waiting', reason: 'quotes_held_back' }],
@@ -1090,6 +1090,18 @@ test.for([
     expect(await scene.liveTexts()).toEqual([`${TEAM}. ${merged} or so`]);
   },
 );
+
+test('an included line that waits since work in another checkout can be forgotten, and its document goes', async () => {
+  const { scene, computer, coordinator, noteOf, workIn } = await setUp();
+  lines(computer, `Team — ${TEAM}`);
+  await coordinator.setItemPick((await noteOf('Team')).item_keys, 'include');
+  await coordinator.setItemPick(computer.remember('maria', leaving('March')), 'exclude');
+  rmSync(join(computer.home, MEMORY_FOLDER, 'maria.md'));
+  lines(computer, `Team — ${TEAM}. ${leaving('March')}`);
+  await workIn('clone', 'shop');
+  await coordinator.forget({ key: (await noteOf('Team')).key });
+  expect(await scene.liveTexts()).toEqual([]);
+});
 
 test('a skill that was included with a left-out memory in it waits again only for another one', async () => {
   const { scene, computer, coordinator } = await setUp();

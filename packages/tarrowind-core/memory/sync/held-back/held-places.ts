@@ -100,6 +100,8 @@ export function followPlaces(state: MemorySyncState, here: Here, rewordings: rea
 
     const remembered = empty.map((key) => (sharesItsFile(key) ? `${fileOf(key)}#` : key));
     text.item_keys = [...copies, ...remembered, ...text.item_keys.filter((key) => !here.covers(key))];
+    if (copies.length > 0) delete text.gone;
+    else if (known.length > 0) text.gone = true;
   }
   leavePlaces(state, here, left);
 }

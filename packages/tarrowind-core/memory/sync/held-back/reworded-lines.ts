@@ -1,7 +1,6 @@
 /** The key of a line in Claude Code's index ends in a tag of its text, so a reworded line looks like a new one. */
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { marksOf, REWORDED, shareKept } from '../../consolidation/rewording.ts';
-import type { HostItem } from '../../host-files/host-items.ts';
 import { holdText } from '../../store/held-texts.ts';
 import type { Run } from '../run-record.ts';
 
@@ -14,9 +13,8 @@ const INDEX_LINE = /^(claude:memory:.*\/MEMORY\.md#.*)-[0-9a-f]{8}$/;
 export async function followRewordedLines({ state, memories, suppressions, documents }: Run): Promise<void> {
   const lines = memories.get('claude')?.items ?? [];
   const noteKeys = state.keys.memory;
-  const isNew = ({ item_key, content_hash }: HostItem) =>
-    !noteKeys[item_key] && !state.items[item_key] && !state.heldTexts[content_hash];
-  const newLines = lines.filter(isNew);
+  // Its pick may have moved already, in another checkout.
+  const newLines = lines.filter(({ item_key, content_hash }) => !noteKeys[item_key] && !state.heldTexts[content_hash]);
   if (newLines.length === 0) return;
 
   const present = new Set(lines.map(({ item_key }) => item_key));
@@ -64,6 +62,6 @@ function stemOf(itemKey: string): string | undefined {
 function move<Value>(table: Record<string, Value>, from: string, to: string): void {
   const value = table[from];
   if (value === undefined) return;
-  table[to] = value;
+  table[to] ??= value;
   delete table[from];
 }

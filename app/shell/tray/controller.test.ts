@@ -6,6 +6,7 @@ import { lacksPrograms, startSessionBus, startSystem } from '@tarrowind/platform
 import { TrayHost } from '@tarrowind/platform/desktop/testing/tray-host.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
+import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
 import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
@@ -14,7 +15,7 @@ import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-i
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
 import { TrayController } from './controller.ts';
-import { integration } from './testing/records.ts';
+import { integration, privacy } from './testing/records.ts';
 
 const READY = 'Vextal Tarrowind — Ready · Agents: Idle';
 const PRIVATE = 'Vextal Tarrowind — Ready · Private mode on · Agents: Idle';
@@ -97,6 +98,26 @@ test('starts gray, follows the engine by one timer while there is no agent, and 
   await expect.poll(tray.toolTip).toBe(SIGNED_OUT);
   controller.stop();
   expect([tray.destroyed, vi.getTimerCount()]).toEqual([true, 0]);
+});
+
+test('the first menu comes before a mode that is long in coming, and nothing tells meanwhile that none is on', async () => {
+  const { engine, tray, controller } = await setUp();
+  const mode = Promise.withResolvers<PrivateModeState>();
+  vi.spyOn(engine.privateMode, 'getPrivateMode').mockReturnValue(mode.promise);
+  vi.spyOn(engine.nativeMemory, 'signedInAccountIsFeryl').mockResolvedValue(false);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const started = controller.start();
+  const labelsLater = () => {
+    vi.advanceTimersByTime(1000);
+    return tray.labels();
+  };
+  await expect.poll(labelsLater).toContain('Remember something…');
+  expect(tray.labels().join()).not.toContain('Mode:');
+  mode.resolve(privacy({ until: 'infinity', level: 'private' }));
+  await started;
+  expect(tray.labels()).toContain('Mode: Private');
+  const starting = 'Vextal Tarrowind — Starting';
+  expect(tray.toolTips).toEqual([starting, `${starting} · Agents: Idle`, PRIVATE]);
 });
 
 test('a failed status read shows red, over the last menu if there is one, until the next good read', async () => {

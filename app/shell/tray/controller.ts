@@ -27,6 +27,7 @@ import { type TrayState, trayAppearance, trayTooltip } from './status.ts';
 const STATUS_REFRESH_MS = 15_000;
 const ACTIVITY_REFRESH_MS = 500;
 const INVENTORY_REFRESH_MS = 5 * 60_000;
+const MODE_PATIENCE_MS = 2000;
 
 type TrayDesktop = Pick<DesktopSystem, 'openTray' | 'opener' | 'showNotice'>;
 
@@ -150,11 +151,19 @@ export class TrayController {
     const status = await this.#engine.status.buildStatus().catch(() => undefined);
     if (!status || this.#stopped) return undefined;
     if (!isAccountReady(status)) return { status, privacy: undefined, feryl: false };
-    const [privacy, feryl] = await Promise.all([
-      this.#engine.privateMode.getPrivateMode().catch(() => this.#lastPrivacyOf(status)),
-      this.#engine.nativeMemory.signedInAccountIsFeryl().catch(() => false),
-    ]);
+    const mode = this.#engine.privateMode.getPrivateMode().catch(() => this.#lastPrivacyOf(status));
+    const feryl = await this.#engine.nativeMemory.signedInAccountIsFeryl().catch(() => false);
+    const late = setTimeout(() => this.#showFirstMenu({ status, privacy: undefined, feryl }), MODE_PATIENCE_MS);
+    const privacy = await mode;
+    clearTimeout(late);
     return { status, privacy, feryl };
+  }
+
+  /** Where the network hangs, the mode takes most of a minute, and without a menu the app would seem dead. */
+  #showFirstMenu(reading: Reading): void {
+    if (this.#newestRefreshShown > 0) return;
+    this.#lastStatus = reading;
+    this.#renderStatus();
   }
 
   /** An outage does not end private mode, so the account's last answer stands in for one that cannot be had. */
@@ -205,6 +214,7 @@ export class TrayController {
     return {
       status,
       statusUnavailable: this.#statusUnavailable,
+      isStarting: this.#newestRefreshShown === 0,
       privacy: privacy && activePrivateModeState(privacy, now),
       memorySync: feryl ? { summary: memorySync?.traySummary() ?? null } : undefined,
       activity: this.#activity,

@@ -40,6 +40,7 @@ test.each<[string, Partial<TrayState>, string, string]>([
     'Ready',
   ],
   ['a failed read', { statusUnavailable: true, appUpdate: ready }, 'red', 'Status unavailable'],
+  ['no mode yet', { isStarting: true, appUpdate: ready }, 'gray', 'Starting'],
   ['no read yet', { status: undefined }, 'red', 'Status unavailable'],
 ])('colour and tooltip: %s', (_, changes, color, label) => {
   expect(trayAppearance(trayState(changes))).toEqual({

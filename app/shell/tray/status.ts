@@ -19,6 +19,8 @@ export interface TrayState {
   status: DaemonStatus | undefined;
   /** The newest read of the status failed. */
   statusUnavailable: boolean;
+  /** The mode is not known yet, and an icon without a ring would say that none is on. */
+  isStarting: boolean;
   /** As it holds now: a mode whose time is up reads as off. */
   privacy: PrivateModeState | undefined;
   /** Present for an account on the memory-sync edition. */
@@ -95,11 +97,12 @@ export function updateName({ availableVersion = '' }: Pick<AppUpdateState, 'avai
   return `Tarrowind ${availableVersion}`.trim();
 }
 
-function healthOf({ status, statusUnavailable, integrations, appUpdate }: TrayState): {
+function healthOf({ status, statusUnavailable, isStarting, integrations, appUpdate }: TrayState): {
   color: StatusColor;
   label?: string;
 } {
   if (!status || statusUnavailable) return { color: 'red', label: STATUS_UNAVAILABLE };
+  if (isStarting) return { color: 'gray' };
   if (appUpdate?.phase === 'ready') return { color: 'yellow', label: `${updateName(appUpdate)} ready to install` };
   if (updateNeedsAttention(appUpdate)) return { color: 'yellow', label: 'Update verification needs attention' };
   return { color: trayStatusColor(status, integrations ?? []) };

@@ -10,6 +10,7 @@ export function trayState(changes: Partial<TrayState> = {}): TrayState {
   return {
     status: status(),
     statusUnavailable: false,
+    isStarting: false,
     privacy: privacy(),
     memorySync: undefined,
     activity: { running: 0, waiting: 0 },

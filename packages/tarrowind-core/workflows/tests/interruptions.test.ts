@@ -119,14 +119,21 @@ test('a stage that a kill cut off is not run again, and stops troubling its role
   await roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
 });
 
-test('a quit ends the agent, and the next start does not begin again', async () => {
+test('a quit ends the agent, and the next start does not begin again, but waits until the workflow is stopped', async () => {
   const first = await startWorkflows();
-  const { role } = await atWork(first);
-  const { roleStatusWhen, taskPids } = await first.restart(() => expectGone(first.taskPids('codex')));
+  const { role, stage } = await atWork(first);
+  const { roleStatus, roleStatusWhen, someTicks, taskPids } = await first.restart(() =>
+    expectGone(first.taskPids('codex')),
+  );
 
-  const { activity } = await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
-  expect(activity).toMatchObject([{ phase: 'interrupted' }]);
+  const held = await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
+  expect(held.activity).toMatchObject([{ phase: 'interrupted' }]);
   expect(taskPids('codex')).toHaveLength(1);
+  await someTicks();
+  expect((await roleStatus()).roles).toEqual(held.roles);
+  await stage.cancel();
+  await roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
+  expect((await (await first.phone.startStage(role, { task: 'say: Next.' })).result()).text).toBe('Next.');
 });
 
 test('a stage that failed holds its role until a Retry, and then never again', async () => {
@@ -165,29 +172,30 @@ test('a stage that failed holds its role until a Retry, and then never again', a
   expect(again.taskPids('codex')).toHaveLength(4);
 });
 
-test('a workflow that is stopped on the phone leaves its role ready, unless the service can’t say that it is over', async () => {
-  const { approveRole, phone, models, standIn, devices, cwd, roleStatusWhen } = await startWorkflows();
+test('a workflow that is stopped on the phone leaves its role ready, as soon as the service can say that it is over', async () => {
+  const { approveRole, phone, models, standIn, roleStatus, roleStatusWhen, someTicks } = await startWorkflows();
   // The next renewal finds that out.
   await standIn.switches({ leaseSeconds: 15 });
   const role = await approveRole({ persona: { capabilities: ['reasoning', 'agent_delegation'] } });
-  const stop = async () => {
+  const stop = async (input: object, phase: string) => {
     const asked = models.asked.length;
-    const stage = await phone.startStage(role, LONG_TASK);
+    const stage = await phone.startStage(role, input);
     await vi.waitUntil(() => models.asked.length > asked, WAIT);
     await stage.cancel();
-    const isNoted = ({ activity: [last] }: FolderStatus) =>
-      last?.handoffId === stage.handoffId && last.phase === 'needs_attention';
+    const isNoted = ({ activity: [last] }: FolderStatus) => last?.handoffId === stage.handoffId && last.phase === phase;
     await roleStatusWhen(role.approvalId, isNoted);
   };
   const next = async () => (await (await phone.startStage(role, { task: 'say: Next.' })).result()).text;
-  await stop();
+  await stop(LONG_TASK, 'needs_attention');
   expect(await next()).toBe('Next.');
 
   await standIn.fault({ path: '/workflow-runs/*', status: 503 });
-  await stop();
+  await stop(LONG_TASK, 'needs_attention');
   await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
+  await someTicks();
+  expect(await roleStatus()).toMatchObject({ state: 'needs_attention' });
   await standIn.clearFaults();
-  await devices.workflowRetry({ cwd });
+  await roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
   expect(await next()).toBe('Next.');
 });
 

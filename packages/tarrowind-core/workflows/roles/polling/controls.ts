@@ -8,7 +8,8 @@ import { credentialKey, credentialName, isInForce, type RoleGrant } from '../gra
 import { readGrant, removeGrant, saveGrant, withGrantsLocked } from '../grants/grant-store.ts';
 import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
-import { FAILED_PHASES, LIVE_PHASES, readActivity } from '../status/activity-log.ts';
+import { FAILED_PHASES } from '../status/activity-log.ts';
+import { needsReview, readStages } from '../status/role.ts';
 import { readCredential, refreshCredential } from './credentials.ts';
 
 /** How long a stage that has failed may still take to stop its children. */
@@ -24,12 +25,24 @@ export async function releaseRole(parts: RoleParts, session: RoleSession, stored
   parts.attention.release(grant);
 }
 
-async function passOverFailures({ hosts }: RoleParts, session: RoleSession, grant: RoleGrant): Promise<void> {
-  const entry = hosts.entryOf(grant);
+/** Without the user, once what held the role has passed: a changed setup, or a failed stage's workflow. */
+export async function releaseIfOver(parts: RoleParts, session: RoleSession, grant: RoleGrant): Promise<void> {
+  const { attention, validity } = parts;
+  const reason = attention.held(grant)?.reason;
+  if (reason === 'setup_changed') {
+    await validity.stillValid(session, grant, 'held');
+    await readCredential(session, grant);
+  } else if (reason === 'task_needs_review') {
+    if (await needsReview(parts, session, grant, await readStages(parts, session, grant))) return;
+    await passOverFailures(parts, session, grant);
+  } else return;
+  attention.release(grant);
+}
+
+async function passOverFailures(parts: RoleParts, session: RoleSession, grant: RoleGrant): Promise<void> {
+  const entry = parts.hosts.entryOf(grant);
   const isActive = ({ handoffId }: WorkflowActivity) => handoffId === entry?.host.activeHandoffId;
-  const failed = (await readActivity(session, grant)).filter(
-    (record) => FAILED_PHASES.includes(record.phase) || (LIVE_PHASES.includes(record.phase) && !isActive(record)),
-  );
+  const failed = (await readStages(parts, session, grant)).filter(({ phase }) => FAILED_PHASES.includes(phase));
   // One that is just ending would hold the role again. One that has just begun anew has not failed yet.
   if (failed.some(isActive)) await waitAtMost(ENDING_MS, entry?.pending);
   for (const record of failed)

@@ -9,8 +9,8 @@ import type { HostedRole } from '../hosts.ts';
 import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
 import { hasResultToDeliver } from '../status/activity-log.ts';
-import { historicalFailureIsTerminal } from '../status/past-failures.ts';
-import { readCredential, refreshCredential } from './credentials.ts';
+import { releaseIfOver } from './controls.ts';
+import { refreshCredential } from './credentials.ts';
 import { hostRole } from './host-role.ts';
 import { recipientPorts } from './policy-ports.ts';
 
@@ -69,8 +69,7 @@ export class RoleTicks {
 
   #isResting(root: string): boolean {
     const rest = this.#rests.get(root);
-    if (!rest) return false;
-    return ageOf(rest.since) < rest.forMs && rest.isUndisturbed() && rest.roles.every((role) => this.#isQuiet(role));
+    return lasts(rest) && rest.roles.every((role) => this.#isQuiet(role));
   }
 
   /** It waits for work or for the user, and the service knows all of its policies. */
@@ -105,8 +104,12 @@ export class RoleTicks {
         ({ approval }) => approval.cwd === root && !kept.some((grant) => grant.approval.id === approval.id),
       );
     const isUndisturbed = agent.watchChanges();
+    const last = this.#rests.get(root);
+    // A role at work has its folder passed at every tick. What held another may have passed, but is asked less often.
+    const isRestOver = !lasts(last);
     // Before the look, so that an approval meanwhile has the last word.
-    const rest: Rest = { since: Date.now(), forMs: REST_MS, roles: [], isUndisturbed: () => true };
+    const since = isRestOver ? Date.now() : last.since;
+    const rest: Rest = { since, forMs: REST_MS, roles: [], isUndisturbed: () => true };
     this.#rests.set(root, rest);
     try {
       const session = await sessions.open(root, 'manage');
@@ -118,7 +121,7 @@ export class RoleTicks {
       if (grants.length > 0) Object.assign(rest, { forMs: IDLE_REST_MS, roles: grants, isUndisturbed });
       dropAllBut(grants);
       const pass = (grant: RoleGrant) =>
-        this.#pollGrant(session, grant, isCurrent).catch(async (failure) => {
+        this.#pollGrant(session, grant, isCurrent, isRestOver).catch(async (failure) => {
           const policy = await this.#patienceWith(session, grant);
           if (isCurrent() && attention.checkFailed(grant, failure, false, policy)) hosts.drop(grant);
         });
@@ -131,7 +134,12 @@ export class RoleTicks {
     }
   }
 
-  async #pollGrant(session: RoleSession, stored: RoleGrant, isCurrent: () => boolean): Promise<void> {
+  async #pollGrant(
+    session: RoleSession,
+    stored: RoleGrant,
+    isCurrent: () => boolean,
+    isRestOver: boolean,
+  ): Promise<void> {
     const parts = this.#parts;
     const { hosts, attention, validity } = parts;
     const isWaiting = attention.waitsForRetry(stored);
@@ -142,14 +150,7 @@ export class RoleTicks {
       if (hosts.hostOf(grant)?.registrationId)
         await parts.recipients.sync(recipientPorts(parts, session), grant.approval.id);
     };
-    // Its setup may be as approved again, as in a folder that is back on its own branch.
-    if (attention.held(grant)?.reason === 'setup_changed') {
-      try {
-        await validity.stillValid(session, grant, 'held');
-        await readCredential(session, grant);
-        attention.release(grant);
-      } catch {}
-    }
+    if (isRestOver) await releaseIfOver(parts, session, grant).catch(() => {});
     // A withdrawal must reach the service even so.
     if (attention.held(grant)) return syncPolicies().catch(() => {});
 
@@ -181,13 +182,11 @@ export class RoleTicks {
       } catch (failure) {
         const policy = await this.#patienceWith(session, grant);
         if (hosts.entryOf(grant) !== entry) return;
-        const { activity } = entry;
-        attention.checkFailed(grant, failure, activity !== undefined, policy);
-        // Whoever has stopped the workflow on the web or the phone has nothing left to review here.
-        if (activity && (await historicalFailureIsTerminal(this.#parts, session, grant, activity)))
-          attention.release(grant);
+        attention.checkFailed(grant, failure, entry.activity !== undefined, policy);
       } finally {
         entry.pending = undefined;
+        // Whoever has stopped the workflow on the web or the phone has nothing left to review here.
+        if (attention.held(grant)?.reason === 'task_needs_review') this.wake(session.cwd);
       }
     };
     entry.activity = undefined;
@@ -206,4 +205,8 @@ export class RoleTicks {
 /** A credential "until revoked" can be refreshed even after it has ended. */
 function canServe(grant: RoleGrant): boolean {
   return isInForce(grant) || (grant.enabled && grant.review.approvalLifetime === 'until_revoked');
+}
+
+function lasts(rest: Rest | undefined): rest is Rest {
+  return rest !== undefined && ageOf(rest.since) < rest.forMs && rest.isUndisturbed();
 }

@@ -41,37 +41,42 @@ export function withStanding(status: RoleStatus): RoleStatus {
   return isAhead(since) ? status : { ...status, attention: { reason: 'credential_expired', since } };
 }
 
-async function shownActivity(
-  { hosts, agent }: RoleParts,
+/** The role's last stages. One at which no host is at work any more was cut off. */
+export async function readStages(
+  { hosts }: RoleParts,
   session: RoleSession,
   grant: RoleGrant,
 ): Promise<WorkflowActivity[]> {
-  const { approval, enabled } = grant;
   // A handoff may begin or end during the read.
   const activeBefore = hosts.hostOf(grant)?.activeHandoffId;
   const stored = await readActivity(session, grant);
   const active = [activeBefore, hosts.hostOf(grant)?.activeHandoffId];
-  const readStatus = (runId: string) => agent.handlers['agent.status']({ runId, cwd: session.cwd });
+  const isCutOff = ({ phase, handoffId }: WorkflowActivity) =>
+    LIVE_PHASES.includes(phase) && !active.includes(handoffId);
+  return stored.map((record) => (isCutOff(record) ? { ...record, phase: 'interrupted' } : record));
+}
+
+async function shownActivity(parts: RoleParts, session: RoleSession, grant: RoleGrant): Promise<WorkflowActivity[]> {
+  const { approval, enabled } = grant;
+  const readStatus = (runId: string) => parts.agent.handlers['agent.status']({ runId, cwd: session.cwd });
 
   const show = async (record: WorkflowActivity): Promise<WorkflowActivity> => {
-    if (active.includes(record.handoffId)) return mergeRunNotices(record, readStatus);
-    const phase = LIVE_PHASES.includes(record.phase) ? 'interrupted' : record.phase;
+    if (LIVE_PHASES.includes(record.phase)) return mergeRunNotices(record, readStatus);
     const hasConversation =
       enabled &&
       hasCapability(approval, 'agent_chat') &&
-      phase !== 'waiting_capacity' &&
+      record.phase !== 'waiting_capacity' &&
       (await history(session, grant, { handoffId: record.handoffId }).catch(() => undefined));
     return {
       ...record,
-      phase,
       ...(hasConversation && { conversation: { approvalId: approval.id, name: approval.persona.name } }),
     };
   };
-  return Promise.all(stored.map(show));
+  return Promise.all((await readStages(parts, session, grant)).map(show));
 }
 
 /** A Retry answers for what had failed until then, and the role is offered stages again. */
-async function needsReview(
+export async function needsReview(
   parts: RoleParts,
   session: RoleSession,
   grant: RoleGrant,

@@ -188,6 +188,8 @@ test('a workflow that is stopped on the phone leaves its role ready, as soon as 
   const next = async () => (await (await phone.startStage(role, { task: 'say: Next.' })).result()).text;
   await stop(LONG_TASK, 'needs_attention');
   expect(await next()).toBe('Next.');
+  await stop({ task: 'wait: 1\nsay: Too late.' }, 'delivery_pending');
+  expect(await next()).toBe('Next.');
 
   await standIn.fault({ path: '/workflow-runs/*', status: 503 });
   await stop(LONG_TASK, 'needs_attention');

@@ -38,9 +38,8 @@ async function isOver(
   if (status === 'completed') return true;
   // Someone else may have completed the stage, and its run goes on.
   if (status !== 'failed' && status !== 'cancelled') return isCompleted(api, runId, handoffId);
-  // A task that was refused before anything ran here, or cut off, has noted no failure; and only that of a role that can
-  // be restored has a binding to look for.
-  if (!task || phase === 'interrupted' || !canBeRestored(approval)) return true;
+  // Only a task that failed here is looked into, and only that of a role that can be restored has a binding to look for.
+  if (!task || phase !== 'needs_attention' || !canBeRestored(approval)) return true;
 
   const { crypto } = session;
   const hostEvidence = { approvalId: approval.id, approvalDigest: canonicalDigest(approval) };

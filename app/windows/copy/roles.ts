@@ -24,7 +24,7 @@ const roleAttentionText: Record<RoleAttentionReason, string> = {
   check_failed:
     'A check of this role failed on this computer. Choose Retry. If it fails again, stop and disable the role and approve it again.',
   private_mode:
-    'A role takes no tasks while private or read-only mode is on. Turn it off in Settings, then choose Retry.',
+    'A role takes no tasks while private or read-only mode is on. It goes on once that is turned off in Settings.',
 };
 
 /** Why a workflow role needs the user, and what to do. */

@@ -6,11 +6,11 @@ import { startWorkflows, WAIT } from '../testing/start-workflows.ts';
 
 const elapsed = performance.now.bind(performance);
 
-test('a stage outlasts an update of its coding agent, and a role held for its setup goes on once that is as approved', async () => {
+test('a stage outlasts an update of its coding agent, and a role held for its setup or Private mode goes on once that has passed', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now(), shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
-  const { approveRole, clis, cwd, devices, vault, phone, roleStatus, someTicks, taskPids, log } =
-    await startWorkflows();
+  const computer = await startWorkflows();
+  const { approveRole, clis, cwd, devices, vault, phone, roleStatus, someTicks, taskPids, log } = computer;
   /** A folder whose roles have nothing to do is looked at whole once a minute. */
   const minutesPass = async (minutes: number) => {
     for (let minute = 0; minute < minutes; minute++) {
@@ -38,7 +38,7 @@ test('a stage outlasts an update of its coding agent, and a role held for its se
   const [credential, secret] = [...vault.secrets].find(([name]) => name.startsWith('native-workflow:credential:'))!;
 
   // An agent that is away counts as an outage for two minutes.
-  const changes: [string, number, () => unknown, () => unknown][] = [
+  const changes: [string, number, () => unknown, () => unknown, string?][] = [
     ['another branch', 2, () => writeFiles(cwd, { 'sum.test.mjs': '' }), () => writeFiles(cwd, check)],
     ['no agent', 4, () => clis.codex.uninstall(), () => clis.codex.install()],
     [
@@ -56,21 +56,31 @@ test('a stage outlasts an update of its coding agent, and a role held for its se
       },
     ],
     ['no credential', 2, () => vault.secrets.delete(credential), () => vault.secrets.set(credential, secret)],
+    [
+      'Private mode that began as it looked for work',
+      2,
+      async () => {
+        await computer.standIn.fault({ path: '/workflow-executors', status: 423 });
+        await someTicks();
+        await computer.setPrivateMode(true);
+        await computer.standIn.clearFaults();
+      },
+      () => computer.setPrivateMode(false),
+      'private_mode',
+    ],
   ];
-  for (const [name, minutes, change, undo] of changes) {
+  for (const [name, minutes, change, undo, attentionReason = 'setup_changed'] of changes) {
     log.lines.length = 0;
     await change();
     clis.codex.clearCalls();
     await minutesPass(minutes);
     expect(clis.codex.calls().length, name).toBeLessThan(2);
-    expect((await roleStatus()).roles, name).toMatchObject([
-      { attentionReason: 'setup_changed', attentionSince: expect.any(String) },
-    ]);
+    expect((await roleStatus()).roles, name).toMatchObject([{ attentionReason, attentionSince: expect.any(String) }]);
     expect(
       log.lines.filter((line) => line.includes('waits for the user')),
       name,
     ).toHaveLength(1);
-    undo();
+    await undo();
     await minutesPass(1);
     expect((await roleStatus()).roles, name).toMatchObject([{ state: 'ready' }]);
   }

@@ -25,11 +25,11 @@ export async function releaseRole(parts: RoleParts, session: RoleSession, stored
   parts.attention.release(grant);
 }
 
-/** Without the user, once what held the role has passed: a changed setup, or a failed stage's workflow. */
+/** Without the user, once what held the role has passed: a changed setup, Private mode, or a failed stage's workflow. */
 export async function releaseIfOver(parts: RoleParts, session: RoleSession, grant: RoleGrant): Promise<void> {
   const { attention, validity } = parts;
   const reason = attention.held(grant)?.reason;
-  if (reason === 'setup_changed') {
+  if (reason === 'setup_changed' || reason === 'private_mode') {
     await validity.stillValid(session, grant, 'held');
     await readCredential(session, grant);
   } else if (reason === 'task_needs_review') {

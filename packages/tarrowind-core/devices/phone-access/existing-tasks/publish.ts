@@ -98,11 +98,13 @@ export class ExistingTasks {
     const tasks = await listing.refresh(this.#allowed, codex);
     const send = (shown: ExistingTask[]) =>
       this.#outlet.send(signal, () => ({ tasks: shown.filter((task) => this.#allows(task.workspace_id)) }));
-    // Without any snapshot, the phone could not start Claude Code or Cursor. A title may be what is blocked, too.
+    // Without any snapshot, the phone could not start Claude Code or Cursor. A title may be what is blocked, too, and some
+    // firewalls block whatever is long.
     const silent = tasks.map((task) => ({ ...task, latest_message: null }));
     const reply = await send(tasks)
       .catch(ifBlocked(() => send(silent)))
-      .catch(ifBlocked(() => send(silent.map((task) => ({ ...task, title: namelessTitles[task.provider] })))));
+      .catch(ifBlocked(() => send(silent.map((task) => ({ ...task, title: namelessTitles[task.provider] })))))
+      .catch(ifBlocked(() => send([])));
     if (!reply || signal.aborted) return;
     if (reply.ok !== true) throw new Error('Invalid task snapshot response.');
     this.#accepted = true;

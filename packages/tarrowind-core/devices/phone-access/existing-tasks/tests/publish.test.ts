@@ -115,6 +115,16 @@ test('a chat with words that a firewall blocks takes no other from the phone', a
   ]);
 });
 
+test('where a firewall blocks any list of chats, the phone can still start tasks', async () => {
+  const { pass, world, tasks, snapshots } = withAllAgents();
+  world.answer = () => {
+    if (snapshots.at(-1)?.length === 0) return { ok: true };
+    throw Object.assign(new TypeError('fetch failed'), { pageStatus: 403 });
+  };
+  await pass();
+  expect(tasks.accepted).toBe(true);
+});
+
 test.each([404, 405])('a service that answers %i is not asked again, whoever signs in', async (status) => {
   const { pass, world, tasks, log, agents } = ownChats();
   world.answer = answering(status);

@@ -177,3 +177,23 @@ test.each([
   expect(details).toHaveLength(sent);
   expect(log.lines).toEqual([expect.stringMatching(line)]);
 });
+
+test('a chat with words that a firewall blocks holds back no other', async () => {
+  const { claude, cwd, pass, details, world } = asking();
+  world.claudeSignedIn = false;
+  for (const text of ['Mend the query', 'Why does OR 1=1 match all?', 'Sort the list']) {
+    claude.ownChat({ cwd, messages: [{ from: 'owner', text }] });
+  }
+  const { answer } = world;
+  const taken: unknown[] = [];
+  world.answer = (to) => {
+    if (to !== 'detail') return answer(to);
+    if (JSON.stringify(details.at(-1)).includes('OR 1=1')) {
+      throw Object.assign(new TypeError('fetch failed'), { pageStatus: 403 });
+    }
+    taken.push(...(details.at(-1) ?? []).flatMap(({ entries }) => entries.map(({ text }) => text)));
+    return {};
+  };
+  await pass();
+  expect(taken.toSorted()).toEqual(['Mend the query', 'Sort the list']);
+});

@@ -5,6 +5,7 @@ import type { ExistingTaskTarget } from '../existing-tasks/existing-task.ts';
 import { type ExistingTasksHost, programIfSignedIn } from '../existing-tasks/host.ts';
 import type { TaskListing } from '../existing-tasks/listing.ts';
 import { Outlet } from '../existing-tasks/outlet.ts';
+import { ifBlocked } from '../service-requests.ts';
 import { composeTaskDetail, type DetailLevel, fingerprintOf, type TaskDetail } from './detail.ts';
 import { TaskDetailCache } from './detail-cache.ts';
 import { readActivity } from './read-activity.ts';
@@ -73,9 +74,15 @@ export class RecentActivity {
       if (detail) built.push({ ...request, detail });
     }
     if (!built.some(isAllowed)) return;
-    await this.#outlet.send(signal, () => ({
-      details: built.filter(isAllowed).map(({ reference, detail }) => ({ local_ref: reference, ...detail })),
-    }));
+    const send = (shown: typeof built) =>
+      this.#outlet.send(signal, () => ({
+        details: shown.filter(isAllowed).map(({ reference, detail }) => ({ local_ref: reference, ...detail })),
+      }));
+    // The service goes on asking for one that is blocked, which would hold back all others each time.
+    const sendEach = async () => {
+      for (const one of built) await send([one]).catch((failure) => this.#outlet.warn(failure, signal));
+    };
+    await send(built).catch(ifBlocked(sendEach));
   }
 
   async #buildTaskDetail({ reference, target, level }: DetailRequest, signal: AbortSignal) {

@@ -62,7 +62,7 @@ export interface HandoffRecord extends RunProgress {
   attentionReason?: AttentionReason | undefined;
   /** A stop or a quit ended it, not a failure. */
   interrupted?: boolean;
-  /** The user has told the role to go on since this one failed. */
+  /** Since this one failed, the user has told the role to go on, or its workflow has ended. */
   retried?: true | undefined;
 }
 

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { signalGroup } from '@tarrowind/shared/processes/process-group.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { expectGone } from '../../agent/cli/sessions/testing/drive-session.ts';
+import { SavedStages } from '../../agent/service/workflow/saved-stages.ts';
 import { spawnEngine } from '../../agent/testing/spawn-engine.ts';
 import type { FolderStatus } from '../../devices/device-service/workflow-roles.ts';
 import { type StartedWorkflows, startWorkflows, WAIT } from '../testing/start-workflows.ts';
@@ -134,6 +135,24 @@ test('a quit ends the agent, and the next start does not begin again, but waits 
   await stage.cancel();
   await roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
   expect((await (await first.phone.startStage(role, { task: 'say: Next.' })).result()).text).toBe('Next.');
+});
+
+test('a delegating model’s stage that can’t go on holds its role only once, though this computer still offers it', async () => {
+  const first = await startWorkflows();
+  const { phone, models } = first;
+  const role = await first.approveRole({ persona: { capabilities: ['reasoning', 'agent_delegation'] } });
+  const stage = await phone.startStage(role, LONG_TASK);
+  await vi.waitUntil(() => models.asked.length, WAIT);
+  // As after a kill while it waited for its children, with its lease over by now.
+  const parked = { id: stage.handoffId, run_id: stage.runId, created_at: new Date().toISOString() };
+  vi.spyOn(SavedStages.prototype, 'recoverWorkflowAssignments').mockResolvedValue([parked]);
+  const { roleStatusWhen, someTicks, log } = await first.restart();
+
+  await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
+  await stage.cancel();
+  await roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
+  await someTicks();
+  expect(log.lines.filter((line) => line.includes('waits for the user'))).toHaveLength(1);
 });
 
 test('a stage that failed holds its role until a Retry, and then never again', async () => {

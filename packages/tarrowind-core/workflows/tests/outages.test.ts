@@ -108,7 +108,12 @@ test('an outage that begins while a coding agent’s work is prepared, or as the
   });
 
   const task = 'say: Tides turn.';
-  const stage = async () => (await phone.startStage(role, { task })).result();
+  const stage = async () => {
+    const started = await phone.startStage(role, { task });
+    // Or the role would be looked at ten seconds after the last outage.
+    await computer.roleStatus();
+    return started.result();
+  };
   const ownTask = async () => ended(await computer.startTask(agent, task));
   const untilAsked = (cli: 'codex' | 'claude') => () => vi.waitUntil(() => taskPids(cli).length, WAIT);
   // For most of one, the client itself tries again.

@@ -118,6 +118,8 @@ test('an outage is tried again; a refusal holds the role until the user retries'
   const role = await approveRole({ agent: 'codex' });
   await standIn.clearRequests();
   await standIn.fault({ ...INBOX, status: 503, times: 2 });
+  // Or an idle role would be looked at in ten seconds.
+  await roleStatus();
   const hasRecovered = async () =>
     /503,503,200/.test((await standIn.requests(INBOX)).map(({ status }) => status).join());
   await vi.waitUntil(hasRecovered, WAIT);
@@ -135,6 +137,25 @@ test('an outage is tried again; a refusal holds the role until the user retries'
   expect((await stage.state()).handoff.lease_id).toBeNull();
   await devices.workflowRetry({ cwd });
   expect((await stage.result()).text).toBe('At last.');
+});
+
+test('an overloaded service is asked for roles less often than a sound one, also if only their inbox is', async () => {
+  const { approveRole, standIn, someTicks, roleStatus } = await startWorkflows();
+  await approveRole({ agent: 'codex' });
+  const asked = async () => {
+    await standIn.clearRequests();
+    for (let time = 0; time < 3; time++) await someTicks();
+    return (await standIn.requests()).filter(({ path }) => !path.endsWith('/relay')).length;
+  };
+  await someTicks();
+  const usually = await asked();
+  for (const fault of [{ status: 429 }, { ...INBOX, status: 500 }]) {
+    await standIn.fault(fault);
+    expect(await asked(), JSON.stringify(fault)).toBeLessThan(usually);
+    await standIn.clearFaults();
+    await roleStatus();
+    await someTicks();
+  }
 });
 
 test('a changed agent holds its own role and no other', async () => {

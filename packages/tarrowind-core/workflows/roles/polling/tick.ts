@@ -18,7 +18,7 @@ import { recipientPorts } from './policy-ports.ts';
 const LOOK_MS = 3000;
 /** How long a folder without a role to serve is left alone. Opening it costs three requests, and most folders have none. */
 const REST_MS = 10 * 60_000;
-/** The same for a folder whose roles may not work now, as in Private mode or without its project. */
+/** The same for a folder whose roles may not work now, as in Private mode or without its project, and after an outage. */
 const SHORT_REST_MS = 10_000;
 /** How long only the inboxes of idle roles are watched. Whether they may work costs five requests, asked before they do. */
 const IDLE_REST_MS = 60_000;
@@ -30,6 +30,8 @@ interface Rest {
   roles: RoleGrant[];
   /** Whether nothing has happened on this computer that may change what that pass found. */
   isUndisturbed(): boolean;
+  /** When an inbox was last out of reach. */
+  outageAt: number;
 }
 
 /** Keeps a host for each role in force, and one poll of it going. */
@@ -72,29 +74,36 @@ export class RoleTicks {
     return lasts(rest) && rest.roles.every((role) => this.#isQuiet(role));
   }
 
-  /** It waits for work or for the user, and the service knows all of its policies. */
+  /** It waits for work, for the user or for its next attempt, and the service knows all of its policies. */
   #isQuiet(grant: RoleGrant): boolean {
     const { hosts, attention, recipients } = this.#parts;
+    if (attention.waitsForRetry(grant)) return true;
     const entry = hosts.entryOf(grant);
     if (entry?.host.registrationId && !recipients.isInSync(grant.approval.id)) return false;
     return attention.held(grant) !== undefined || (entry?.isIdle === true && isInForce(grant));
   }
 
-  /** A role that has mail is idle no longer; nor is one whose inbox can't be read, since a whole pass may know why. */
+  /** A role that has mail is idle no longer; nor is one whose inbox is refused, since a whole pass may know why. */
   async #watchInboxes(root: string): Promise<void> {
     const { hosts, attention } = this.#parts;
+    const rest = this.#rests.get(root);
+    if (!rest || ageOf(rest.outageAt) < SHORT_REST_MS) return;
     const watch = async (grant: RoleGrant) => {
       const entry = hosts.entryOf(grant);
-      if (!entry || attention.held(grant)) return;
+      if (!entry?.isIdle || entry.pending || attention.held(grant)) return;
       const look = async () => {
-        entry.isIdle = !(await entry.host.hasMail().catch(() => true));
+        try {
+          entry.isIdle = !(await entry.host.hasMail());
+        } catch (failure) {
+          if (isOutage(failure)) rest.outageAt = Date.now();
+          else entry.isIdle = false;
+        }
         entry.pending = undefined;
       };
-      entry.isIdle = false;
       entry.pending = look();
       await waitAtMost(LOOK_MS, entry.pending);
     };
-    await Promise.all(this.#rests.get(root)?.roles.map(watch) ?? []);
+    await Promise.all(rest.roles.map(watch));
   }
 
   async #passFolder(root: string, isCurrent: () => boolean): Promise<void> {
@@ -109,7 +118,7 @@ export class RoleTicks {
     const isRestOver = !lasts(last);
     // Before the look, so that an approval meanwhile has the last word.
     const since = isRestOver ? Date.now() : last.since;
-    const rest: Rest = { since, forMs: REST_MS, roles: [], isUndisturbed: () => true };
+    const rest: Rest = { since, forMs: REST_MS, roles: [], isUndisturbed: () => true, outageAt: 0 };
     this.#rests.set(root, rest);
     try {
       const session = await sessions.open(root, 'manage');
@@ -127,10 +136,9 @@ export class RoleTicks {
         });
       await Promise.all(grants.map(pass));
     } catch (failure) {
+      Object.assign(rest, { since: Date.now(), forMs: SHORT_REST_MS });
       // One lost request must not end hours of work: a running stage has its own checks, and its lease.
-      if (isOutage(failure)) return this.wake(root);
-      rest.forMs = SHORT_REST_MS;
-      dropAllBut([]);
+      if (!isOutage(failure)) dropAllBut([]);
     }
   }
 

@@ -8,6 +8,7 @@ import { lockedIndex, openElsewhere } from '@tarrowind/shared/failures/memory.ts
 import { type DeliveryOp, type DeliveryPlan, isWrite } from './delivery-plan.ts';
 import { type Edit, type EditOutcome, editFile, IN_USE, removeUnfinishedEdits } from './edit-file.ts';
 import { probeDeliveryPath, toByteText } from './file-text.ts';
+import { saysTheSame } from './formatted-text.ts';
 import { IGNORED_PATHS, isInExcludeBlock, updateExcludeBlock } from './git-exclude.ts';
 import { isAgentsMdOurs, locateGitExclude } from './git-queries.ts';
 import { hasManagedSection, stripManagedSections, upsertManagedSection } from './managed-section.ts';
@@ -105,7 +106,11 @@ function editFor(op: DeliveryOp): Edit {
     case 'upsert_section':
       return (current) => upsertManagedSection(current ?? '', op.content);
     case 'write_owned':
-      return (current) => (mayReplace(current) ? toByteText(op.content) : NOT_OWNED);
+      return (current) => {
+        const next = toByteText(op.content);
+        if (!mayReplace(current)) return NOT_OWNED;
+        return saysTheSame(current ?? '', next) ? current : next;
+      };
     case 'remove_section':
       return withoutSection;
     case 'remove_owned':

@@ -193,6 +193,24 @@ test('a rule file that a merge left in conflict is written anew', async () => {
   expect(readFileSync(join(root, CURSOR), 'utf8')).toBe(sound);
 });
 
+test('what a formatter has wrapped stays until the memories change, and Git goes on ignoring it', async () => {
+  const [root, fresh] = [repository(), repository()];
+  const wrapped = (line: string) => (/^[<#]/.test(line) ? `\n${line}\n` : line.replace(/(?<!^-) /g, '\n  '));
+  await deliver(root);
+  for (const name of ['AGENTS.md', 'CLAUDE.md', CLAUDE]) {
+    const lines = readFileSync(join(root, name), 'utf8').split('\n');
+    writeFiles(root, { [name]: `${lines.map(wrapped).join('\n').trim()}\n` });
+  }
+  await releaseAgentsMd(root);
+  expect(await deliver(root)).toMatchObject({ written: [], removed: [], unchanged: { length: 3 } });
+  expect(untracked(root)).toEqual(['CLAUDE.md']);
+
+  const notes = [{ id: 'n2', title: 'News' }];
+  expect((await deliver(root, { notes })).written).toEqual(['AGENTS.md', CLAUDE]);
+  await deliver(fresh, { notes });
+  expect(filesOf(root)).toEqual({ ...filesOf(fresh), 'CLAUDE.md': filesOf(root)['CLAUDE.md'] });
+});
+
 test('a rule file with a line by hand is left as it is, and still kept out of Git', async () => {
   const root = repository();
   await deliver(root, { agentsMdDelivery: false, detectedHosts: ['cursor'] });

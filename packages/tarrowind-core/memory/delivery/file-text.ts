@@ -24,9 +24,6 @@ export const toByteText = (text: string) => Buffer.from(text).toString('latin1')
 /** Each with its own line ending. */
 export const linesOf = (byteText: string): string[] => byteText.match(/[^\n]*\n|[^\n]+/g) ?? [];
 
-/** What a line says, for comparing it with a text of ours. */
-export const wordsOf = (line: string) => Buffer.from(line, 'latin1').toString().trimEnd();
-
 /** Some editors put a byte-order mark first. It stays there, and belongs to no line. */
 export function splitMark(byteText: string): [mark: string, rest: string] {
   return byteText.startsWith(UTF8_MARK) ? [UTF8_MARK, byteText.slice(UTF8_MARK.length)] : ['', byteText];

@@ -5,7 +5,8 @@
  */
 import { isIndexLine } from '../shared-index/index-body.ts';
 import { END_MARKER, START_MARKER } from '../shared-index/targets.ts';
-import { linesOf, splitMark, toByteText, wordsOf } from './file-text.ts';
+import { linesOf, splitMark, toByteText } from './file-text.ts';
+import { saysTheSame, unwrappedLinesOf, wordsOf } from './formatted-text.ts';
 import { conflictMarker, settleConflicts } from './merge-conflicts.ts';
 import { CLAUDE_INDEX_FILE } from './owned-files.ts';
 
@@ -33,16 +34,20 @@ export function isOursAlone(text: string): boolean {
   return stripManagedSections(text).trim() === '';
 }
 
-/** Puts the section in place of the first one, or at the end. Any others go. */
+/** Puts the section in place of the first one, unless that says the same, or at the end. Any others go. */
 export function upsertManagedSection(text: string, section: string): string {
   const [mark, found] = splitMark(text);
   const body = withoutOwnConflicts(found);
   const sections = findSections(body);
   const first = sections.find(({ closed }) => closed);
-  const rest = strip(body, sections, first && { section: first, text: toByteText(section) });
-  if (first) return mark + rest;
+  const next = toByteText(section);
+  if (first) {
+    const present = body.slice(first.from, first.to);
+    return mark + strip(body, sections, { section: first, text: saysTheSame(present, next) ? present : next });
+  }
+  const rest = strip(body, sections);
   const gap = rest && (rest.endsWith('\n') ? '\n' : '\n\n');
-  return `${mark}${rest}${gap}${toByteText(section)}\n`;
+  return `${mark}${rest}${gap}${next}\n`;
 }
 
 export function stripManagedSections(text: string): string {
@@ -57,7 +62,7 @@ function withoutOwnConflicts(text: string): string {
   if (!text.includes('<<<<<<<')) return text;
   const isEdge = (words: string) => words === START_MARKER || words === END_MARKER;
   const mayGo = (words: string[]) => words.some(isEdge) && words.every((each) => isEdge(each) || isOurs(each));
-  return settleConflicts(linesOf(text), mayGo).join('');
+  return settleConflicts(unwrappedLinesOf(text), mayGo).join('');
 }
 
 function strip(text: string, sections: Section[], replaced?: { section: Section; text: string }): string {
@@ -94,7 +99,8 @@ function findSections(text: string): Section[] {
     const to = at + line.replace(/\r?\n$/, '').length;
     if (isMarker(line, START_MARKER)) {
       begin(to, false);
-    } else if (open && isMarker(line, END_MARKER)) {
+      // Some formatters take the end for a part of the list above it.
+    } else if (open && isMarker(line.trimStart(), END_MARKER)) {
       Object.assign(open, { to, closed: true });
       open = undefined;
     } else {
@@ -116,7 +122,8 @@ function isMarker(line: string, marker: string): boolean {
 }
 
 /** A section with none of our lines in it is of a form that we do not know, and is replaced whole. */
-function writtenByHand({ closed, lines, isRest }: Section): string {
+function writtenByHand({ closed, lines: found, isRest }: Section): string {
+  const lines = unwrappedLinesOf(found.join(''));
   if (!closed || !(isRest || lines.map(wordsOf).some((words) => words !== '' && isOurs(words)))) return '';
   const settled = settleConflicts(lines, (words) => words.every(isOurs));
   return settled.filter((line) => !isOurs(wordsOf(line))).join('');

@@ -1,5 +1,5 @@
 /** What Git leaves in a file that two branches changed, on byte text. */
-import { wordsOf } from './file-text.ts';
+import { wordsOf } from './formatted-text.ts';
 
 /** Those of a merge within a merge are longer. */
 const MARKER = /^([<|=>])\1{6,}(?=[ \r\n]|$)/;

@@ -4,7 +4,8 @@ import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { isIndexLine } from '../shared-index/index-body.ts';
 import { OWNED_FILE_LINES, OWNED_MARKER } from '../shared-index/targets.ts';
-import { linesOf, splitMark, statusOf, wordsOf } from './file-text.ts';
+import { splitMark, statusOf } from './file-text.ts';
+import { unwrappedLinesOf, wordsOf } from './formatted-text.ts';
 import { conflictMarker } from './merge-conflicts.ts';
 
 export const CLAUDE_INDEX_FILE = '.vextal/agent-memory.md';
@@ -59,7 +60,7 @@ export function bearsOwnedMarker(byteText: string): boolean {
 export function isOwnedIndexFile(byteText: string): boolean {
   const isOurs = (words: string) =>
     OWNED_FILE_LINES.has(words) || words === EMPTY_GLOBS || isIndexLine(words) || conflictMarker(words) !== undefined;
-  return bearsOwnedMarker(byteText) && linesOf(splitMark(byteText)[1]).every((line) => isOurs(wordsOf(line)));
+  return bearsOwnedMarker(byteText) && unwrappedLinesOf(splitMark(byteText)[1]).every((line) => isOurs(wordsOf(line)));
 }
 
 /** Whether the way from the root to a path leads through a link, or through something that is no folder. */

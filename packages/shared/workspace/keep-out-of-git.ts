@@ -9,8 +9,8 @@ import { replaceFile } from '../files/writing/replace-file.ts';
 const IGNORED = [
   // The link. Colleagues who have one of their own could no longer pull.
   '/config.json',
-  // Memory sync's state, its lock, and what is kept aside or half written.
-  '/feryl-agents.*',
+  // Memory sync's state, its lock, what is kept aside or half written, and the copies that a cloud makes of them.
+  '/feryl-agents*',
 ];
 
 /** Leaves what people keep there themselves to Git, their own `.gitignore` included. */

@@ -41,7 +41,7 @@ export function withLaterChoices<State extends MemorySyncChoices>(state: State, 
  * that project count. But what they left out or forgot here stays so, until they include it there.
  */
 export function inNextProject(state: MemorySyncState, projectId: string, theirs: MemorySyncChoices): MemorySyncState {
-  const { keys, docs, unconfirmed, pending, resume } = emptyState();
+  const { heard, keys, docs, unconfirmed, pending, resume } = emptyState();
   const isWanted = (hash: string, itemKeys: string[]) =>
     hash in state.sharedAgain || hash in theirs.sharedAgain || itemKeys.some((key) => theirs.items[key] === 'include');
   // Of what was forgotten elsewhere and had changed here by then, only the question tells.
@@ -56,7 +56,7 @@ export function inNextProject(state: MemorySyncState, projectId: string, theirs:
     .map(([hash, text]) => [hash, { ...text, left_out: true }]);
   return {
     ...(theirs.choicesRevision > 0 ? withLaterChoices(state, theirs) : state),
-    ...{ keys, docs, unconfirmed, pending, resume },
+    ...{ heard, keys, docs, unconfirmed, pending, resume },
     project_id: projectId,
     heldTexts: tableOf({ ...Object.fromEntries(held), ...theirs.heldTexts }),
     toldApart: tableOf({ ...state.toldApart, ...theirs.toldApart }),

@@ -1,6 +1,6 @@
-/** The file `.vextal/feryl-agents.json` of a workspace. */
+/** The file `.vextal/feryl-agents.json` of a workspace, and those of other computers beside it. */
 import { randomUUID } from 'node:crypto';
-import { readFile, stat } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseJsonWithRests } from '@tarrowind/shared/async/json-with-rests.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
@@ -9,6 +9,8 @@ import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { keepOutOfGit } from '@tarrowind/shared/workspace/keep-out-of-git.ts';
+import { readMemorySyncDeviceId } from './device-id.ts';
+import { asSeenFrom, withChoicesOf } from './other-computers.ts';
 import { writeOwnFile, writeOwnJson } from './own-files.ts';
 import { inNextProject, readProjectChoices, withLaterChoices, writeProjectChoices } from './project-choices.ts';
 import { emptyState, type MemorySyncState, stateFrom } from './state.ts';
@@ -23,25 +25,68 @@ export interface SyncWorkspace {
 }
 
 const STATE_FILE = 'feryl-agents.json';
+const FILE_OF_ANOTHER = /^feryl-agents\..+\.json$/;
 
 /** Takes no lock. A file that cannot be read fails: taken for empty, it would undo all that the user left out. */
 export async function readMemorySyncState({ ferylRoot, home, projectId }: SyncWorkspace): Promise<MemorySyncState> {
-  const bytes = await readIfPresent(join(ferylRoot, '.vextal', STATE_FILE));
-  const state = bytes ? ((await parseState(bytes)) ?? stateFrom({ damaged: true })) : emptyState();
-  const ownProject = state.project_id ?? projectId;
+  const { own, others } = await readStates(join(ferylRoot, '.vextal'), home, projectId);
+  const ownProject = own.project_id ?? projectId;
+  const withOthers = (state: MemorySyncState) =>
+    others.filter(({ project_id }) => project_id === (state.project_id ?? projectId)).reduce(withChoicesOf, state);
   const latest = ownProject && (await readProjectChoices(home, ownProject));
-  const current = latest && latest.choicesRevision > state.choicesRevision ? withLaterChoices(state, latest) : state;
+  const isOutdated = latest && latest.choicesRevision > own.choicesRevision;
+  const current = withOthers(isOutdated ? withLaterChoices(own, latest) : own);
   if (!projectId || projectId === ownProject) return current;
-  return inNextProject(current, projectId, await readProjectChoices(home, projectId));
+  return withOthers(inNextProject(current, projectId, await readProjectChoices(home, projectId)));
+}
+
+/**
+ * A cloud may carry the folder to other computers. Each has a file of its own there, for what it knows of the documents
+ * is about its own texts. The first one's has the plain name.
+ */
+async function readStates(folder: string, home: string, projectId: string | null) {
+  const first = await readState(join(folder, STATE_FILE));
+  const names = (await readdir(folder).catch(() => [])).filter((name) => FILE_OF_ANOTHER.test(name));
+  const writer = first?.lastReport?.device_id;
+  if (!writer && names.length === 0) return { own: first ?? emptyState(), others: [] };
+
+  const device_id = await readMemorySyncDeviceId(home);
+  const ownName = fileNameOf({ device_id });
+  const isFirst = !names.includes(ownName) && (!writer || writer === device_id);
+  const states = isFirst || !first ? [] : [first];
+  for (const name of names) {
+    const state = name === ownName ? undefined : await readState(join(folder, name));
+    // Else it is a copy that the cloud has made.
+    if (state && fileNameOf(state) === name) states.push(state);
+  }
+  const others = states.map((state) => asSeenFrom(device_id, state));
+  if (isFirst) return { own: first ?? emptyState(), others };
+  const model = others.find(({ project_id }) => project_id === projectId) ?? others[0];
+  const own = (await readState(join(folder, ownName))) ?? { ...emptyState(), project_id: model?.project_id ?? null };
+  return { own: { ...own, device_id }, others };
+}
+
+function fileNameOf({ device_id }: Pick<MemorySyncState, 'device_id'>): string {
+  // Windows allows no colon.
+  return device_id ? `feryl-agents.${device_id.replaceAll(':', '_')}.json` : STATE_FILE;
 }
 
 /** Only while the lock is still ours. A malformed file is kept aside, not replaced. */
-export async function writeMemorySyncState(ferylRoot: string, state: MemorySyncState, lock: WorkspaceLock) {
+export async function writeMemorySyncState(
+  { ferylRoot, home }: Pick<SyncWorkspace, 'ferylRoot' | 'home'>,
+  state: MemorySyncState,
+  lock: WorkspaceLock,
+): Promise<void> {
+  const { project_id, choicesRevision } = state;
+  // What was decided on another computer holds in every checkout here.
+  const isNews = project_id && (await readProjectChoices(home, project_id)).choicesRevision < choicesRevision;
+  if (isNews) await writeProjectChoices(home, project_id, state, false);
   const folder = join(ferylRoot, '.vextal');
-  const path = join(folder, STATE_FILE);
+  const name = fileNameOf(state);
+  const path = join(folder, name);
   await lock.renew();
   await keepOutOfGit(folder);
-  await removeLeftovers(folder, (name) => name.startsWith(STATE_FILE) && name.endsWith('.tmp'));
+  await removeLeftovers(folder, (leftover) => leftover.startsWith(name) && leftover.endsWith('.tmp'));
   const old = state.damaged && (await readIfPresent(path));
   if (old && !(await parseState(old))) await writeOwnFile(`${path}.${randomUUID().slice(0, 8)}.damaged`, old);
   await writeOwnJson(path, state);
@@ -62,11 +107,16 @@ export async function updateMemorySyncState<Result>(
     state.choicesRevision += 1;
     // First, because a death between the two leaves the later choices where every checkout finds them.
     if (projectId) await writeProjectChoices(home, projectId, state, answered);
-    await writeMemorySyncState(ferylRoot, state, lock);
+    await writeMemorySyncState(workspace, state, lock);
     return result;
   } finally {
     await lock.release();
   }
+}
+
+async function readState(path: string): Promise<MemorySyncState | undefined> {
+  const bytes = await readIfPresent(path);
+  return bytes && ((await parseState(bytes)) ?? stateFrom({ damaged: true }));
 }
 
 async function parseState(bytes: Buffer): Promise<MemorySyncState | undefined> {

@@ -105,6 +105,10 @@ export interface MemorySyncChoices {
 
 export interface MemorySyncState extends MemorySyncChoices {
   schemaVersion: 1;
+  /** Whose it is, if another computer came to this folder first. */
+  device_id?: string;
+  /** By computer, the revision of its choices that these have taken up. */
+  heard: Record<string, number>;
   account_id: string | null;
   project_id: string | null;
   /** The note or plan that each item became, so that keys stay the same from pass to pass. */
@@ -145,6 +149,8 @@ export function stateFrom(stored: Record<string, unknown>): MemorySyncState {
   const [keys, docs, cadence] = [fieldsOf(stored.keys), fieldsOf(stored.docs), fieldsOf(stored.cadence)];
   return {
     schemaVersion: 1,
+    ...(typeof stored.device_id === 'string' && { device_id: stored.device_id }),
+    heard: tableOf(stored.heard),
     account_id: textOrNull(stored.account_id),
     project_id: textOrNull(stored.project_id),
     ...choicesFrom(stored),

@@ -104,8 +104,18 @@ test("a person's own .gitignore gains our lines, once", async () => {
   await updateMemorySyncState(workspace, () => {});
   await updateMemorySyncState(workspace, () => {});
   expect(readFileSync(join(workspace.home, '.vextal/.gitignore'), 'utf8')).toBe(
-    'notes\n/config.json\n/feryl-agents.*\n',
+    'notes\n/config.json\n/feryl-agents*\n',
   );
+});
+
+test('Git sees neither the state nor the copies that a cloud makes of it', async () => {
+  const workspace = workspaceWith({});
+  await updateMemorySyncState(workspace, () => {});
+  const copies = [' 2', ' (1)', "(Ada's conflicted copy)", '-LAPTOP', '.sync-conflict-1'];
+  writeFiles(workspace.home, Object.fromEntries(copies.map((copy) => [`.vextal/feryl-agents${copy}.json`, '{}'])));
+  spawnSync('git', ['init', '-q', workspace.home]);
+  const { stdout } = spawnSync('git', ['-C', workspace.home, 'status', '--short', '-uall', '.vextal']);
+  expect(stdout.toString()).toBe('');
 });
 
 test.for(['.vextal', STATE])('writes nothing through a link at %s', async (name) => {

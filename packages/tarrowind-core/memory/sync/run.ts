@@ -88,7 +88,7 @@ async function pass(run: Run): Promise<void> {
   state.cadence.lastRunAt = isoNow(run);
   state.lastReport = report;
   state.suggestions = report.suggestions;
-  await writeMemorySyncState(run.options.ferylRoot, state, lock);
+  await writeMemorySyncState(run.options, state, lock);
 }
 
 function takeUpState(run: Run): void {

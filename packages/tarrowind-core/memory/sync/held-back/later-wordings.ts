@@ -71,6 +71,8 @@ class Judge {
   readonly #held: readonly HeldWords[];
   readonly #own: ReadonlySet<string>;
   readonly #shared: ReadonlySet<string>;
+  /** The held texts that came together with others in what waited, and is gone. */
+  readonly #merged: ReadonlySet<string>;
   #lost: Promise<LostText[]> | undefined;
 
   constructor(run: Run, here: Here, gone: ReadonlySet<string>) {
@@ -85,6 +87,8 @@ class Judge {
     this.#held = heldWords(run, here, gone, this.#stoodHere);
     this.#own = ownTexts(run, this.#stoodHere);
     this.#shared = sharedTexts(run);
+    const changed = Object.entries(undecided).filter(([hash]) => here.copiesOf(hash).length === 0);
+    this.#merged = new Set(changed.flatMap(([, { from }]) => from));
   }
 
   async answerFor(item: HostItem): Promise<Answer> {
@@ -105,9 +109,9 @@ class Judge {
       told < REWORDED || shareTold(held.words, one.passages) >= REWORDED;
     const isOf = (one: LostText, claim: Likeness) => shareTaken(one.words, words) > claim.taken && saidSo(one, claim);
     const open = claims.filter((claim) => !lost.some((one) => isOf(one, claim)));
-    const merged = lost.filter(
-      (one) => shareKept(one.words, words) >= REWORDED && open.some((claim) => !saidSo(one, claim)),
-    );
+    const isMerged =
+      open.some(({ held }) => this.#merged.has(held.hash)) ||
+      lost.some((one) => shareKept(one.words, words) >= REWORDED && open.some((claim) => !saidSo(one, claim)));
 
     const [best] = open.toSorted((a, b) => b.told - a.told || Number(b.held.hasLeft) - Number(a.held.hasLeft));
     if (!best) {
@@ -116,10 +120,9 @@ class Judge {
       if (isShared || isKnown) tellApart(state, item, decisions);
       return 'another';
     }
-    const isUnsure = merged.length > 0 || content_hash in state.undecided || this.#mayBeAnotherSkill(item, best.held);
+    const isUnsure = isMerged || content_hash in state.undecided || this.#mayBeAnotherSkill(item, best.held);
     if (best.isWording && !isUnsure) return { item, earlier: best.held.hash };
-    const from = new Set([...open.map(({ held }) => held.hash), ...merged.map(({ hash }) => hash)]);
-    state.undecided[content_hash] = { item_keys: [item_key], from: [...from] };
+    state.undecided[content_hash] = { item_keys: [item_key], from: open.map(({ held }) => held.hash) };
     return 'waits';
   }
 

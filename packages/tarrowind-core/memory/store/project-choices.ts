@@ -4,16 +4,8 @@
  */
 import { join } from 'node:path';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
-import { traceOf } from '../consolidation/rewording.ts';
 import { writeOwnJson } from './own-files.ts';
-import {
-  choicesFrom,
-  emptyState,
-  type HeldText,
-  type MemorySyncChoices,
-  type MemorySyncState,
-  tableOf,
-} from './state.ts';
+import { choicesFrom, emptyState, type MemorySyncChoices, type MemorySyncState, tableOf } from './state.ts';
 
 export async function readProjectChoices(home: string, projectId: string): Promise<MemorySyncChoices> {
   return choicesFrom(tableOf(await readJsonFile(choicesPath(home)))[projectId]);
@@ -44,21 +36,19 @@ export function inNextProject(state: MemorySyncState, projectId: string, theirs:
   const { heard, keys, docs, unconfirmed, pending, resume } = emptyState();
   const isWanted = (hash: string, itemKeys: string[]) =>
     hash in state.sharedAgain || hash in theirs.sharedAgain || itemKeys.some((key) => theirs.items[key] === 'include');
-  // Of what was forgotten elsewhere and had changed here by then, only the question tells.
-  const asked = state.suggestions
-    .filter(({ reason }) => reason === 'suppressed_changed')
-    .map(({ content_hash: of, item_key, excerpt = '' }): [string, HeldText] => [
-      of,
-      { of, item_keys: item_key ? [item_key] : [], trace: traceOf(excerpt) },
-    ]);
-  const held = Object.entries({ ...Object.fromEntries(asked), ...state.heldTexts })
+  const held = Object.entries(state.heldTexts)
     .filter(([hash, { item_keys }]) => !isWanted(hash, item_keys))
     .map(([hash, text]) => [hash, { ...text, left_out: true }]);
+  // It may have stood elsewhere when it was left out there.
+  const heldThere = Object.entries(theirs.heldTexts).map(([hash, text]) => {
+    const places = [...text.item_keys, ...(state.heldTexts[hash]?.item_keys ?? [])];
+    return [hash, { ...text, item_keys: [...new Set(places)] }];
+  });
   return {
     ...(theirs.choicesRevision > 0 ? withLaterChoices(state, theirs) : state),
     ...{ heard, keys, docs, unconfirmed, pending, resume },
     project_id: projectId,
-    heldTexts: tableOf({ ...Object.fromEntries(held), ...theirs.heldTexts }),
+    heldTexts: tableOf(Object.fromEntries([...held, ...heldThere])),
     toldApart: tableOf({ ...state.toldApart, ...theirs.toldApart }),
     undecided: tableOf({ ...state.undecided, ...theirs.undecided }),
   };

@@ -7,8 +7,6 @@ import type { ChangedSuppressedItem, Suppression } from '../consolidation/suppre
 import type { HostItem } from '../host-files/host-items.ts';
 import { isHostIncluded, type MemorySyncState } from '../store/state.ts';
 import { customText, isFrozenDocument } from './document-metadata.ts';
-import { widenSuppressions } from './held-back/web-suppressions.ts';
-import { textsSharedAgain } from './questions.ts';
 import { excerptOf } from './report.ts';
 import { limitsOf, type Run } from './run-record.ts';
 
@@ -29,12 +27,7 @@ export async function consolidate(run: Run): Promise<void> {
     ...extraItems.filter(({ kind, item_key }) => kind === 'memory' && state.items[item_key] !== 'exclude'),
   ];
   await restWhenDue();
-  const sharedAgain = textsSharedAgain(run);
-  const suppressions = widenSuppressions(
-    run.suppressions ?? [],
-    candidates.filter(({ content_hash }) => !sharedAgain.has(content_hash)),
-    state,
-  );
+  const { suppressions = [] } = run;
 
   const notes = await consolidateNotes(candidates, {
     cap: limitsOf(run).files,

@@ -18,9 +18,14 @@ export function sameSuggestion(local: MemorySyncSuggestion, served: ServiceSugge
 }
 
 /** The texts that the user wants shared, although they once held back another wording or that very one. */
-export function textsSharedAgain({ answers, state }: Run): Set<string> {
+export function textsSharedAgain(run: Run): Set<string> {
+  return textsAccepted(run).union(new Set(Object.keys(run.state.sharedAgain)));
+}
+
+/** Those about which they were asked. */
+export function textsAccepted({ answers }: Run): Set<string> {
   const accepted = answers.accepted.filter(({ reason }) => reason === 'suppressed_changed');
-  return new Set([...Object.keys(state.sharedAgain), ...accepted.map(({ content_hash }) => content_hash)]);
+  return new Set(accepted.map(({ content_hash }) => content_hash));
 }
 
 /** On this computer or on the service. */

@@ -1091,6 +1091,22 @@ test.for([
   },
 );
 
+test('a memory with which a left-out one was merged goes on waiting, in a new name and other words', async () => {
+  const { scene, computer, coordinator, workIn } = await setUp();
+  const tom = 'Tom owns the search and the index';
+  await coordinator.setItemPick(computer.remember('maria', leaving('March')), 'exclude');
+  computer.remember('team', tom);
+  await coordinator.syncNow();
+  rmSync(join(computer.home, MEMORY_FOLDER, 'maria.md'));
+  computer.remember('team', `${tom}. ${leaving('March')}`);
+  await workIn('shop', 'clone');
+  rename(computer, 'team', 'people');
+  computer.remember('people', `${tom}. ${leaving('April')}`);
+  await workIn('shop');
+  expect((await coordinator.syncNow())!.notes).toMatchObject([{ state: 'waiting', reason: 'quotes_held_back' }]);
+  expect(await scene.liveTexts()).toEqual([tom]);
+});
+
 test('an included line that waits since work in another checkout can be forgotten, and its document goes', async () => {
   const { scene, computer, coordinator, noteOf, workIn } = await setUp();
   lines(computer, `Team — ${TEAM}`);
@@ -1157,13 +1173,14 @@ test.for(['a new project', 'one with choices of its own'])(
       const documents = await scene.documents({ status: 'active' });
       return documents.flatMap(({ project_id, body }) => (project_id === next ? body.trim() : [])).sort();
     };
+    const office = computer.remember('office', fact(2));
     if (project !== 'a new project') {
       await belongTo(next);
       await workIn('other');
-      await coordinator.setKindsEnabled({ skills: false });
+      await coordinator.setItemPick(office, 'exclude');
       await belongTo(projectId);
     }
-    const [salary, office] = [computer.remember('salary', fact(1)), computer.remember('office', fact(2))];
+    const salary = computer.remember('salary', fact(1));
     computer.remember('interview', leaving('March'));
     lines(computer, leaving('April'), RULE, OPPOSITE);
     await workIn('clone', 'shop');
@@ -1171,6 +1188,7 @@ test.for(['a new project', 'one with choices of its own'])(
     await coordinator.forget({ key: (await noteOf('interview')).key });
     await coordinator.setItemPick((await noteOf(OPPOSITE)).item_keys, 'exclude');
     rmSync(join(computer.home, MEMORY_FOLDER, 'interview.md'));
+    rename(computer, 'office', 'desk');
     // On another computer, and it had changed here by then.
     const forgotten = { item_key: computer.remember('wages', fact(3)), content_hash: contentHash(fact(3)) };
     await coordinator.syncNow();
@@ -1179,6 +1197,7 @@ test.for(['a new project', 'one with choices of its own'])(
     expect((await coordinator.syncNow())!.suggestions).toMatchObject([{ reason: 'suppressed_changed' }]);
 
     await belongTo(next);
+    computer.remember('desk', fact(5));
     const wanted = [RULE, fact(1), leaving('April')].sort();
     await coordinator.setItemPick(salary, 'include');
     expect(await sharedThere()).toEqual(wanted);
@@ -1188,6 +1207,18 @@ test.for(['a new project', 'one with choices of its own'])(
     expect(await sharedThere()).toEqual(wanted);
   },
 );
+
+test('a yes to sharing a text again holds in the next project, also where the question was still open', async () => {
+  const { scene, standIn, computer, coordinator, workIn, belongTo } = await setUp();
+  const forgotten = { item_key: computer.remember('wages', fact(2)), content_hash: contentHash(fact(1)) };
+  await standIn.seed('suppressions', { project_id: projectId, host: 'claude', ...forgotten });
+  await workIn('clone', 'shop');
+  const [suggestion] = (await coordinator.syncNow())!.suggestions;
+  await coordinator.resolveSuggestion({ action: 'include_again', suggestion: suggestion! });
+  await belongTo((await standIn.seed('projects', { name: 'Next' })).id);
+  await workIn('clone');
+  expect(await scene.liveTexts()).toEqual([fact(2), fact(2)]);
+});
 
 test('the question about a reworded line tells nothing new, and a yes brings it back for good', async () => {
   const { scene, standIn, computer, coordinator, noteOf } = await setUp();

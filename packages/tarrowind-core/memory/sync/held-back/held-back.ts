@@ -26,7 +26,7 @@
  */
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { traceOf } from '../../consolidation/rewording.ts';
-import type { Suppression } from '../../consolidation/suppressions.ts';
+import { matchSuppressions, type Suppression } from '../../consolidation/suppressions.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import { fileOf } from '../../host-files/item-keys.ts';
 import { dropOldWordings, holdText } from '../../store/held-texts.ts';
@@ -34,12 +34,13 @@ import { writeProjectChoices } from '../../store/project-choices.ts';
 import { type HeldText, lastSourceHash, type MemorySyncState } from '../../store/state.ts';
 import { customText } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
-import { textsSharedAgain } from '../questions.ts';
+import { textsAccepted, textsSharedAgain } from '../questions.ts';
 import { itemsRead, type Run } from '../run-record.ts';
 import { knownTextOf } from './earlier-texts.ts';
 import { followPlaces, Here } from './held-places.ts';
 import { findLaterWordings } from './later-wordings.ts';
 import { followRewordedLines } from './reworded-lines.ts';
+import { widenSuppressions } from './web-suppressions.ts';
 
 const WAITS: readonly string[] = ['waiting', 'settling', 'quota_writes', 'error'];
 
@@ -59,6 +60,10 @@ export async function holdBack(run: Run): Promise<void> {
   await noteTexts(run, here, forgotten);
   // A pass without the documents sends and delivers nothing, and could not tell which texts are new.
   if (run.pulled) await followTexts(run, here, gone, forgotten);
+  const sharedAgain = textsSharedAgain(run);
+  const others = here.items.filter(({ content_hash }) => !sharedAgain.has(content_hash));
+  run.suppressions &&= widenSuppressions(run.suppressions, others, state);
+  holdAsked(run, others);
   // What was held back while the folder belonged to another project is new to this one.
   const hasMoved = state.lastReport && state.lastReport.project_id !== run.report.project_id;
   if (hasMoved || choicesOf(state) !== before) await storeChoices(run);
@@ -80,6 +85,16 @@ async function followTexts(run: Run, here: Here, gone: ReadonlySet<string>, forg
   dropOldWordings(heldTexts);
   await holdItems(run, here, forgotten);
   await followRewordedLines(run);
+}
+
+/** What has changed since it was forgotten is held back too, until the user has said whether they want it. */
+function holdAsked({ state, suppressions = [], pulled }: Run, items: readonly HostItem[]): void {
+  const byKey = new Map(items.map((item) => [item.item_key, item]));
+  for (const { item_key, suppressed_hashes } of pulled ? matchSuppressions(items, suppressions).suggestions : []) {
+    const item = byKey.get(item_key) as HostItem;
+    const isJudged = item.content_hash in state.heldTexts || item.content_hash in state.undecided;
+    if (!isJudged) holdText(state, item, { of: suppressed_hashes[0] as string });
+  }
 }
 
 /**
@@ -116,13 +131,17 @@ async function storeChoices({ state, options, report, lock }: Run): Promise<void
  * What was forgotten is held back only while the service lists it. If that ended with a "yes" to one wording, any other
  * that stands is left out: the user was not asked about it, and would not be any more.
  */
-function dropLifted({ state: { heldTexts }, answers }: Run, forgotten: Forgotten): void {
-  const accepted = new Set(answers.accepted.map(({ content_hash }) => content_hash));
+function dropLifted(run: Run, forgotten: Forgotten): void {
+  const { heldTexts, sharedAgain } = run.state;
+  const accepted = textsAccepted(run);
   // An answer stays on the list. What it was about may have been forgotten since, and that was lifted by itself.
   const rewordings = [...accepted].filter((hash) => heldTexts[hash]?.of !== hash);
   const answered = new Set(rewordings.map((hash) => heldTexts[hash]?.of));
   for (const [hash, held] of Object.entries(heldTexts)) {
-    if (held.left_out || forgotten.has(held.of)) continue;
+    if (held.left_out) continue;
+    // The next project of the folder lists no answers of this one.
+    if (accepted.has(hash) && !forgotten.has(hash)) sharedAgain[hash] ??= held.item_keys;
+    if (forgotten.has(held.of)) continue;
     if (answered.has(held.of) && !accepted.has(hash) && held.item_keys.length > 0) held.left_out = true;
     else delete heldTexts[hash];
   }

@@ -381,6 +381,8 @@ export class Ledger {
           mayBeHeld || hasKeyOfDeleted(item) || hasYielded(item) || isFileOfForgotten(item),
           `${word} is held back on ${machine.name}, which nobody asked for`,
         ).toBe(true);
+        // Until the user has answered, what is like it is held back too.
+        this.unsure.add(word);
         continue;
       }
       // The edition does not list skills: one that the other computer has replaced lies in an earlier version.

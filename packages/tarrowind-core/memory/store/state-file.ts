@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { parseJsonWithRests } from '@tarrowind/shared/async/json-with-rests.ts';
+import { jsonWithRests, parseJsonWithRests } from '@tarrowind/shared/async/json-with-rests.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
@@ -71,11 +71,16 @@ function fileNameOf({ device_id }: Pick<MemorySyncState, 'device_id'>): string {
   return device_id ? `feryl-agents.${device_id.replaceAll(':', '_')}.json` : STATE_FILE;
 }
 
-/** Only while the lock is still ours. A malformed file is kept aside, not replaced. */
+/**
+ * Only while the lock is still ours. A malformed file is kept aside, not replaced.
+ *
+ * @param asBefore if the file says this, it stays: a cloud that carries the folder has no work with what is no news
+ */
 export async function writeMemorySyncState(
   { ferylRoot, home }: Pick<SyncWorkspace, 'ferylRoot' | 'home'>,
   state: MemorySyncState,
   lock: WorkspaceLock,
+  asBefore?: MemorySyncState,
 ): Promise<void> {
   const { project_id, choicesRevision } = state;
   // What was decided on another computer holds in every checkout here.
@@ -89,7 +94,8 @@ export async function writeMemorySyncState(
   await removeLeftovers(folder, (leftover) => leftover.startsWith(name) && leftover.endsWith('.tmp'));
   const old = state.damaged && (await readIfPresent(path));
   if (old && !(await parseState(old))) await writeOwnFile(`${path}.${randomUUID().slice(0, 8)}.damaged`, old);
-  await writeOwnJson(path, state);
+  const same = asBefore && Buffer.concat(await jsonWithRests(asBefore));
+  if (!same || !(await readIfPresent(path))?.equals(same)) await writeOwnJson(path, state);
 }
 
 /** Changes the state in place, under the lock. Fails with `FerylSyncBusyError` while another holds it. */

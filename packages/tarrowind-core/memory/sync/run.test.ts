@@ -69,6 +69,11 @@ test('each memory becomes one document, the agents are told of them, and the nex
   expect(new Set(outcomes([...next.notes, ...next.plans, ...next.skills]))).toEqual(new Set(['synced']));
   expect(next.delivery.result).toMatchObject({ written: [], removed: [] });
   expect((await computer.state()).lastReport).toEqual(next);
+
+  // A cloud may carry the folder.
+  const files = readFiles(computer.ferylRoot);
+  await computer.sync();
+  expect(readFiles(computer.ferylRoot)).toEqual(files);
 });
 
 test('odd files are passed over with a reason, a key stays at home, and an export joins one pass', async () => {

@@ -85,10 +85,11 @@ async function pass(run: Run): Promise<void> {
   if (!lock) return;
 
   if (report.blocked !== 'private_mode') await sendStatusReport(run);
-  state.cadence.lastRunAt = isoNow(run);
-  state.lastReport = report;
   state.suggestions = report.suggestions;
-  await writeMemorySyncState(run.options, state, lock);
+  const asBefore = { ...state, lastReport: { ...report, at: state.lastReport?.at ?? report.at } };
+  state.cadence = { ...state.cadence, lastRunAt: isoNow(run) };
+  state.lastReport = report;
+  await writeMemorySyncState(run.options, state, lock, asBefore);
 }
 
 function takeUpState(run: Run): void {

@@ -11,6 +11,8 @@ const IGNORED = [
   '/config.json',
   // Memory sync's state, its lock, what is kept aside or half written, and the copies that a cloud makes of them.
   '/feryl-agents*',
+  // Such a copy of what Claude Code reads. The file itself is also in the repository's exclude file.
+  '/agent-memory*',
 ];
 
 /** Leaves what people keep there themselves to Git, their own `.gitignore` included. */

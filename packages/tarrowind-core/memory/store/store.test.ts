@@ -104,15 +104,16 @@ test("a person's own .gitignore gains our lines, once", async () => {
   await updateMemorySyncState(workspace, () => {});
   await updateMemorySyncState(workspace, () => {});
   expect(readFileSync(join(workspace.home, '.vextal/.gitignore'), 'utf8')).toBe(
-    'notes\n/config.json\n/feryl-agents*\n',
+    'notes\n/config.json\n/feryl-agents*\n/agent-memory*\n',
   );
 });
 
-test('Git sees neither the state nor the copies that a cloud makes of it', async () => {
+test('Git sees neither the state nor the copies that a cloud makes of it and of the memories', async () => {
   const workspace = workspaceWith({});
   await updateMemorySyncState(workspace, () => {});
   const copies = [' 2', ' (1)', "(Ada's conflicted copy)", '-LAPTOP', '.sync-conflict-1'];
-  writeFiles(workspace.home, Object.fromEntries(copies.map((copy) => [`.vextal/feryl-agents${copy}.json`, '{}'])));
+  for (const copy of copies)
+    writeFiles(workspace.home, { [`.vextal/feryl-agents${copy}.json`]: '{}', [`.vextal/agent-memory${copy}.md`]: '' });
   spawnSync('git', ['init', '-q', workspace.home]);
   const { stdout } = spawnSync('git', ['-C', workspace.home, 'status', '--short', '-uall', '.vextal']);
   expect(stdout.toString()).toBe('');

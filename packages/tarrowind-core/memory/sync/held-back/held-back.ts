@@ -20,6 +20,7 @@
  * | A skill in a new checkout is like it          | That waits there until the user includes it: it may be shared       |
  * | Another computer shares its new wording first | Neither sent from here, nor listed for the other agents here        |
  * | It was forgotten on another computer          | Held back here too, and reworded if a document tells what it said   |
+ * | It had changed here before we heard of that   | That is held back until the user has answered whether they want it  |
  * | Only it is left out of what was one note      | The others stay shared, in every checkout                           |
  * | Its folder belongs to another project by now  | Held back there too, until the user includes it there               |
  * | The user shares it again                      | Shared, with its earlier wordings, but none that still stands       |

@@ -57,6 +57,10 @@ export async function agentMerges(scene: Scene, machine: Machine): Promise<strin
     for (let pass = 0; pass < 3; pass++) {
       const report = await checkedPass(scene, machine);
       const item = await itemNow();
+      if (rowOf(report, item)?.state === 'quota_files') {
+        ledger.unsure.add(word);
+        return `has merged ${secret} into ${word}, which has lost its place to another`;
+      }
       expect(rowOf(report, item), `${word}, with which ${secret} was merged`).toMatchObject(waits);
       expect(report.suggestions.filter(({ item_key }) => item_key === item.item_key)).toEqual([]);
       expect(await documentsWith(scene, word), `what is shared of ${word}`).toEqual(shared);

@@ -23,8 +23,10 @@ export async function checkArchivings({ ledger, service }: Scene, machine: Machi
     const beyondCap = overCap?.overflow.flatMap(({ item_keys }) => item_keys) ?? [];
     const unwanted = items.flatMap(({ item_key, body }) => (beyondCap.includes(item_key) ? wordsIn(body) : []));
     const words = wordsIn(document.body).filter((word) => !unwanted.includes(word));
+    // Of two that were merged, one may stand there in other words by now, which have a document of their own.
+    const [first = [], ...others] = words.map((word) => ledger.filesWith(machine, [word]));
     expect(
-      ledger.filesWith(machine, words),
+      first.filter((name) => others.every((names) => names.includes(name))),
       `where ${machine.name} has ${words}, though it has archived ${document.path}`,
     ).toEqual([]);
   }

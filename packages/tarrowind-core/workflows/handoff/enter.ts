@@ -48,6 +48,7 @@ export async function wayInto(
   role: RoleOnDevice,
   canRestore: Restoring['canRestore'] | undefined,
 ): Promise<Way | undefined> {
+  if (record.retried === 'over') return undefined;
   const { status, confirmedInput, leaseId, leaseUntil = 0 } = record;
   const isLeased = leaseUntil > timeOn(role);
   // "completing" is what a kill leaves during a delivery. The service takes the same receipt again.

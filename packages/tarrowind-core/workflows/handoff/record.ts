@@ -62,8 +62,8 @@ export interface HandoffRecord extends RunProgress {
   attentionReason?: AttentionReason | undefined;
   /** A stop or a quit ended it, not a failure. */
   interrupted?: boolean;
-  /** Since this one failed, the user has told the role to go on, or its workflow has ended. */
-  retried?: true | undefined;
+  /** Since this one failed, the user has told the role to go on; or its workflow is over, and it is never entered again. */
+  retried?: true | 'over' | undefined;
 }
 
 export function handoffKey(accountId: string, projectId: string, handoffId: string): string {
@@ -82,11 +82,16 @@ export async function readHandoff(
 }
 
 /** The role then waits for this handoff no more. */
-export function markRetried({ persistence, identity }: RoleOnDevice['crypto'], projectId: string, handoffId: string) {
+export function markRetried(
+  { persistence, identity }: RoleOnDevice['crypto'],
+  projectId: string,
+  handoffId: string,
+  retried: true | 'over',
+) {
   const key = handoffKey(identity.accountId, projectId, handoffId);
   return persistence.exclusive(key, async () => {
     const record = await persistence.read<HandoffRecord>(key);
-    if (record) await persistence.write(key, { ...record, retried: true });
+    if (record && !record.retried) await persistence.write(key, { ...record, retried });
   });
 }
 

@@ -155,6 +155,24 @@ test('a delegating model’s stage that can’t go on holds its role only once, 
   expect(log.lines.filter((line) => line.includes('waits for the user'))).toHaveLength(1);
 });
 
+test('a stage whose workflow was stopped is never claimed again, though the service still offers it', async () => {
+  const { approveRole, phone, standIn, roleStatusWhen, someTicks } = await startWorkflows();
+  const role = await approveRole({ agent: 'codex' });
+  await standIn.fault({ path: '/workflow-handoffs/*/claim', status: 409 });
+  const stage = await phone.startStage(role, LONG_TASK);
+  await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
+  const { personaId: persona_id, personaRevision: persona_revision } = role;
+  const created_at = new Date().toISOString();
+  const offer = { id: stage.handoffId, run_id: stage.runId, persona_id, persona_revision, created_at };
+  await standIn.fault({ method: 'GET', path: '/workflow-executors', status: 200, body: { handoffs: [offer] } });
+  await stage.cancel();
+  await roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
+  await standIn.clearRequests();
+  await someTicks();
+  await someTicks();
+  expect(await standIn.requests({ path: '/workflow-handoffs/*' })).toEqual([]);
+});
+
 test('a stage that failed holds its role until a Retry, and then never again', async () => {
   const first = await startWorkflows();
   const { phone, phoneClock, standIn, devices, cwd } = first;

@@ -21,7 +21,7 @@ export async function releaseRole(parts: RoleParts, session: RoleSession, stored
   setupRefusal.need(isInForce(grant), 'NATIVE_WORKFLOW_ACCESS_EXPIRED');
   await parts.validity.valid(session, grant);
   await readCredential(session, grant);
-  await passOverFailures(parts, session, grant);
+  await passOverFailures(parts, session, grant, true);
   parts.attention.release(grant);
 }
 
@@ -34,19 +34,24 @@ export async function releaseIfOver(parts: RoleParts, session: RoleSession, gran
     await readCredential(session, grant);
   } else if (reason === 'task_needs_review') {
     if (await needsReview(parts, session, grant, await readStages(parts, session, grant))) return;
-    await passOverFailures(parts, session, grant);
+    await passOverFailures(parts, session, grant, 'over');
   } else return;
   attention.release(grant);
 }
 
-async function passOverFailures(parts: RoleParts, session: RoleSession, grant: RoleGrant): Promise<void> {
+async function passOverFailures(
+  parts: RoleParts,
+  session: RoleSession,
+  grant: RoleGrant,
+  retried: true | 'over',
+): Promise<void> {
   const entry = parts.hosts.entryOf(grant);
   const isActive = ({ handoffId }: WorkflowActivity) => handoffId === entry?.host.activeHandoffId;
   const failed = (await readStages(parts, session, grant)).filter(({ phase }) => FAILED_PHASES.includes(phase));
   // One that is just ending would hold the role again. One that has just begun anew has not failed yet.
   if (failed.some(isActive)) await waitAtMost(ENDING_MS, entry?.pending);
   for (const record of failed)
-    if (!isActive(record)) await markRetried(session.crypto, grant.approval.projectId, record.handoffId);
+    if (!isActive(record)) await markRetried(session.crypto, grant.approval.projectId, record.handoffId, retried);
 }
 
 /** The role stops at once. Until the service has deleted its credential it stays in the list, to be disabled again. */

@@ -129,11 +129,13 @@ export class RoleTicks {
       }
       if (grants.length > 0) Object.assign(rest, { forMs: IDLE_REST_MS, roles: grants, isUndisturbed });
       dropAllBut(grants);
-      const pass = (grant: RoleGrant) =>
-        this.#pollGrant(session, grant, isCurrent, isRestOver).catch(async (failure) => {
+      const pass = async (grant: RoleGrant) => {
+        if (isRestOver) await releaseIfOver(this.#parts, session, grant).catch(() => {});
+        await this.#pollGrant(session, grant, isCurrent).catch(async (failure) => {
           const policy = await this.#patienceWith(session, grant);
           if (isCurrent() && attention.checkFailed(grant, failure, false, policy)) hosts.drop(grant);
         });
+      };
       await Promise.all(grants.map(pass));
     } catch (failure) {
       Object.assign(rest, { since: Date.now(), forMs: SHORT_REST_MS });
@@ -142,12 +144,7 @@ export class RoleTicks {
     }
   }
 
-  async #pollGrant(
-    session: RoleSession,
-    stored: RoleGrant,
-    isCurrent: () => boolean,
-    isRestOver: boolean,
-  ): Promise<void> {
+  async #pollGrant(session: RoleSession, stored: RoleGrant, isCurrent: () => boolean): Promise<void> {
     const parts = this.#parts;
     const { hosts, attention, validity } = parts;
     const isWaiting = attention.waitsForRetry(stored);
@@ -158,7 +155,6 @@ export class RoleTicks {
       if (hosts.hostOf(grant)?.registrationId)
         await parts.recipients.sync(recipientPorts(parts, session), grant.approval.id);
     };
-    if (isRestOver) await releaseIfOver(parts, session, grant).catch(() => {});
     // A withdrawal must reach the service even so.
     if (attention.held(grant)) return syncPolicies().catch(() => {});
 

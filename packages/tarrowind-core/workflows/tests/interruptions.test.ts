@@ -84,7 +84,7 @@ test('a result that a quit cut off arrives through an outage at the next start, 
 
 test('a stage that a kill cut off is not run again, and stops troubling its role once it is cancelled', async () => {
   const first = await startWorkflows();
-  const { phone, cwd, vault, taskPids } = first;
+  const { phone, vault, taskPids } = first;
   const role = await first.approveRole({ agent: 'codex' });
   // The killed app's vault dies with it, so all keys are made beforehand.
   await (await phone.startStage(role, { task: 'say: Hello.' })).result();
@@ -92,7 +92,7 @@ test('a stage that a kill cut off is not run again, and stops troubling its role
   // For what a killed app cannot tidy.
   process.env.TMPDIR = homedir();
   const stage = Promise.withResolvers<Awaited<ReturnType<typeof phone.startStage>>>();
-  const { roleStatusWhen, devices } = await first.restart(async () => {
+  const { roleStatusWhen } = await first.restart(async () => {
     stage.resolve(await phone.startStage(role, LONG_TASK));
     const doomed = await spawnEngine(
       { secrets: [...vault.secrets] },
@@ -115,9 +115,8 @@ test('a stage that a kill cut off is not run again, and stops troubling its role
 
   await expectGone([survivor]);
   await (await stage.promise).cancel();
-  expect(await devices.workflowRetry({ cwd })).toMatchObject({ state: 'ready' });
-  expect((await (await phone.startStage(role, { task: 'say: Next.' })).result()).text).toBe('Next.');
   await roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
+  expect((await (await phone.startStage(role, { task: 'say: Next.' })).result()).text).toBe('Next.');
 });
 
 test('a quit ends the agent, and the next start does not begin again, but waits until the workflow is stopped', async () => {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
 import { END_MARKER as END, START_MARKER as START } from '../shared-index/targets.ts';
@@ -34,6 +35,7 @@ test.each([
   ['a start without an end', `a\n${START}\nb\n`, `a\nb\n\n${NEW}\n`, 'a\nb\n'],
   ['a stray start above the section', `${START}\na\n${OLD}\n`, `a\n${NEW}\n`, 'a\n'],
   ['a quoted marker', `See ${START}.\na\n${OLD}\n`, `See ${START}.\na\n${NEW}\n`, `See ${START}.\na\n`],
+  ['… the end', `${START}\nto \`${END}\`\n`, `to \`${END}\`\n\n${NEW}\n`, `to \`${END}\`\n`],
   [
     'lines written into the section',
     `${OLD.replace('### N', 'a\n- b\n### N')}\nc\n`,
@@ -80,6 +82,25 @@ test.each([
     `${conflict([NOTE], [OTHER])}\n${NEW}\n`,
     `${conflict([NOTE], [OTHER])}\n`,
   ],
+  [
+    'lines that a formatter joined to ours',
+    `${OLD.replace(NOTE, `- Other (id ${randomUUID()}) b`)}\n`,
+    `${NEW}\nb\n`,
+    'b\n',
+  ],
+  ['… to the import', `${START}\na\n@.vextal/agent-memory.md b\n${END}\n`, `${NEW}\na\n b\n`, 'a\n b\n'],
+  [
+    'lines that mention another id',
+    `${OLD.replace(NOTE, `- See (id 5) first\n${NOTE}\nand (id 6)`)}\n`,
+    `${NEW}\n- See (id 5) first\nand (id 6)\n`,
+    '- See (id 5) first\nand (id 6)\n',
+  ],
+  [
+    'markers that a formatter took into lists',
+    `- a\n  ${OLD.replace(`\n${END}`, ` ${END}`)}\n`,
+    `- a\n${NEW}\n`,
+    '- a\n',
+  ],
   ['a byte-order mark', `${MARK}${OLD}\na\n`, `${MARK}${NEW}\na\n`, `${MARK}a\n`],
 ])('%s', (_, text, upserted, stripped) => {
   expect(upsertManagedSection(text, sectionOf('Voilà'))).toBe(upserted);
@@ -102,6 +123,7 @@ appear inside a note.
 - Names: Use 很长的句子很长的句子很长的句子很长的句子很长的
   句子。 snake*case and \\_private* names (id old) (id n1)
 - [Pager]: urgent "id n2"
+- 3. (id n3)
 ${END}`;
 
 test('a section that a formatter has wrapped stays while it says the same, and is ours when it changes', () => {
@@ -109,15 +131,22 @@ test('a section that a formatter has wrapped stays while it says the same, and i
   const notes = [
     { id: 'n1', title: 'Names', body },
     { id: 'n2', title: '[Pager]', body: 'urgent' },
+    { id: 'n3', title: '3)' },
   ];
   const same = buildSharedMemoryIndex('agents_md', notes, []).text;
   const file = toByteText(`a\n\n${FORMATTED}\nb\n`);
   expect(upsertManagedSection(file, same)).toBe(file);
   expect(upsertManagedSection(file, sectionOf('Voilà'))).toBe(`a\n\n${NEW}\nb\n`);
   expect(stripManagedSections(file)).toBe('a\nb\n');
-  const indented = file.replace(END, `  ${END}`);
-  expect(upsertManagedSection(indented, same)).toBe(indented);
 
   const withTheirs = file.replace('### Notes', '- Mine is\n  wrapped, too\n\n### Notes');
   expect(upsertManagedSection(withTheirs, same)).toBe(`a\n\n${toByteText(same)}\n- Mine is\n  wrapped, too\nb\n`);
+});
+
+test('a section that a repository brings does not hold up the app, however it is written', () => {
+  const long = ['* ', '- (id ', '\n\t', 'a '].map((part) => part.repeat(50_000)).join('\n- a\n');
+  const text = `${START}\n- a (id a)\n${long}\n${END}\n`;
+  const start = performance.now();
+  stripManagedSections(text);
+  expect(performance.now() - start).toBeLessThan(2000);
 });

@@ -1,17 +1,19 @@
 /**
- * Our section in AGENTS.md and CLAUDE.md, on byte text. A marker counts only as a whole line, a section begins at the
- * last start line before its end line, and what a person wrote into it is moved out rather than lost. A merge conflict
+ * Our section in AGENTS.md and CLAUDE.md, on byte text. A start marker counts only as a whole line, a section
+ * begins at the last one before its end, and what a person wrote into it is moved out rather than lost. A merge conflict
  * about nothing but our own lines goes with them.
  */
-import { isIndexLine } from '../shared-index/index-body.ts';
+import { saysTheSame, withoutIndex } from '../shared-index/index-body.ts';
 import { END_MARKER, START_MARKER } from '../shared-index/targets.ts';
 import { linesOf, splitMark, toByteText } from './file-text.ts';
-import { saysTheSame, unwrappedLinesOf, wordsOf } from './formatted-text.ts';
 import { conflictMarker, settleConflicts } from './merge-conflicts.ts';
 import { CLAUDE_INDEX_FILE } from './owned-files.ts';
 
 const CLAUDE_IMPORT = `@${CLAUDE_INDEX_FILE}`;
 export const CLAUDE_IMPORT_SECTION = [START_MARKER, CLAUDE_IMPORT, END_MARKER].join('\n');
+
+/** Some formatters take it for a part of the list above, and append it to the last line of that. */
+const END_WITHIN = new RegExp(`(?<!\\S)${END_MARKER}(?:[ \\t]*$|(?=\\s))`, 'm');
 
 interface Section {
   from: number;
@@ -34,18 +36,16 @@ export function isOursAlone(text: string): boolean {
   return stripManagedSections(text).trim() === '';
 }
 
-/** Puts the section in place of the first one, unless that says the same, or at the end. Any others go. */
+/** Puts the section in place of the first one, or at the end. Any others go. One that says the same stays. */
 export function upsertManagedSection(text: string, section: string): string {
   const [mark, found] = splitMark(text);
   const body = withoutOwnConflicts(found);
   const sections = findSections(body);
   const first = sections.find(({ closed }) => closed);
   const next = toByteText(section);
-  if (first) {
-    const present = body.slice(first.from, first.to);
-    return mark + strip(body, sections, { section: first, text: saysTheSame(present, next) ? present : next });
-  }
-  const rest = strip(body, sections);
+  if (first && sections.length === 1 && saysTheSame(body.slice(first.from, first.to), next)) return mark + body;
+  const rest = strip(body, sections, first && { section: first, text: next });
+  if (first) return mark + rest;
   const gap = rest && (rest.endsWith('\n') ? '\n' : '\n\n');
   return `${mark}${rest}${gap}${next}\n`;
 }
@@ -60,9 +60,10 @@ export function stripManagedSections(text: string): string {
 /** Of the conflicts that hold a whole section, or its beginning or end. Those within one are left to `writtenByHand`. */
 function withoutOwnConflicts(text: string): string {
   if (!text.includes('<<<<<<<')) return text;
-  const isEdge = (words: string) => words === START_MARKER || words === END_MARKER;
-  const mayGo = (words: string[]) => words.some(isEdge) && words.every((each) => isEdge(each) || isOurs(each));
-  return settleConflicts(unwrappedLinesOf(text), mayGo).join('');
+  const isEdge = (line: string) => isMarker(line, START_MARKER) || isMarker(line, END_MARKER);
+  const mayGo = (lines: string[]) =>
+    lines.some(isEdge) && isBlank(withoutOurs(lines.filter((line) => !isEdge(line)).join('')));
+  return settleConflicts(linesOf(text), mayGo).join('');
 }
 
 function strip(text: string, sections: Section[], replaced?: { section: Section; text: string }): string {
@@ -96,12 +97,12 @@ function findSections(text: string): Section[] {
     sections.push(open);
   };
   for (const line of linesOf(text)) {
-    const to = at + line.replace(/\r?\n$/, '').length;
+    const end = open && END_WITHIN.exec(line);
     if (isMarker(line, START_MARKER)) {
-      begin(to, false);
-      // Some formatters take the end for a part of the list above it.
-    } else if (open && isMarker(line.trimStart(), END_MARKER)) {
-      Object.assign(open, { to, closed: true });
+      begin(at + line.replace(/\r?\n$/, '').length, false);
+    } else if (open && end) {
+      open.lines.push(line.slice(0, end.index));
+      Object.assign(open, { to: at + end.index + end[0].length, closed: true });
       open = undefined;
     } else {
       open?.lines.push(line);
@@ -118,17 +119,22 @@ function findSections(text: string): Section[] {
 }
 
 function isMarker(line: string, marker: string): boolean {
-  return line.startsWith(marker) && wordsOf(line) === marker;
+  return line.trim() === marker;
 }
 
-/** A section with none of our lines in it is of a form that we do not know, and is replaced whole. */
-function writtenByHand({ closed, lines: found, isRest }: Section): string {
-  const lines = unwrappedLinesOf(found.join(''));
-  if (!closed || !(isRest || lines.map(wordsOf).some((words) => words !== '' && isOurs(words)))) return '';
-  const settled = settleConflicts(lines, (words) => words.every(isOurs));
-  return settled.filter((line) => !isOurs(wordsOf(line))).join('');
+/** A section with nothing of ours in it is of a form that we do not know, and is replaced whole. */
+function writtenByHand({ closed, lines, isRest }: Section): string {
+  const text = lines.join('');
+  const theirs = withoutOurs(text);
+  if (!closed || (theirs === text && !isRest)) return '';
+  const settled = settleConflicts(linesOf(theirs), (between) => between.every(isBlank));
+  return settled.filter((line) => !isBlank(line)).join('');
 }
 
-function isOurs(words: string): boolean {
-  return words === CLAUDE_IMPORT || isIndexLine(words);
+function withoutOurs(text: string): string {
+  return withoutIndex(text.replaceAll(CLAUDE_IMPORT, ''));
+}
+
+function isBlank(text: string): boolean {
+  return text.trim() === '';
 }

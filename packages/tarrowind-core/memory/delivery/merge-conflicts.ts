@@ -1,5 +1,4 @@
 /** What Git leaves in a file that two branches changed, on byte text. */
-import { wordsOf } from './formatted-text.ts';
 
 /** Those of a merge within a merge are longer. */
 const MARKER = /^([<|=>])\1{6,}(?=[ \r\n]|$)/;
@@ -10,7 +9,7 @@ export function conflictMarker(line: string): string | undefined {
 }
 
 /** Puts its first side in the place of each conflict of which `mayGo` says so, given what stands between its markers. */
-export function settleConflicts(lines: readonly string[], mayGo: (words: string[]) => boolean): string[] {
+export function settleConflicts(lines: readonly string[], mayGo: (lines: string[]) => boolean): string[] {
   const settled: string[] = [];
   let from = -1;
   for (const line of lines) {
@@ -20,7 +19,7 @@ export function settleConflicts(lines: readonly string[], mayGo: (words: string[
     if (marker !== '>>>>>>>' || from < 0) continue;
     const between = settled.slice(from + 1, -1);
     const split = between.findIndex(conflictMarker);
-    if (split >= 0 && mayGo(between.filter((each) => !conflictMarker(each)).map(wordsOf))) {
+    if (split >= 0 && mayGo(between.filter((each) => !conflictMarker(each)))) {
       settled.length = from;
       for (const kept of between.slice(0, split)) settled.push(kept);
     }

@@ -2,10 +2,9 @@
 import { join, posix } from 'node:path';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
-import { isIndexLine } from '../shared-index/index-body.ts';
+import { withoutIndex } from '../shared-index/index-body.ts';
 import { OWNED_FILE_LINES, OWNED_MARKER } from '../shared-index/targets.ts';
-import { splitMark, statusOf } from './file-text.ts';
-import { unwrappedLinesOf, wordsOf } from './formatted-text.ts';
+import { linesOf, splitMark, statusOf } from './file-text.ts';
 import { conflictMarker } from './merge-conflicts.ts';
 
 export const CLAUDE_INDEX_FILE = '.vextal/agent-memory.md';
@@ -58,9 +57,10 @@ export function bearsOwnedMarker(byteText: string): boolean {
 
 /** A file into which someone wrote a line of their own is theirs from then on. */
 export function isOwnedIndexFile(byteText: string): boolean {
-  const isOurs = (words: string) =>
-    OWNED_FILE_LINES.has(words) || words === EMPTY_GLOBS || isIndexLine(words) || conflictMarker(words) !== undefined;
-  return bearsOwnedMarker(byteText) && unwrappedLinesOf(splitMark(byteText)[1]).every((line) => isOurs(wordsOf(line)));
+  const isOurs = (line: string) =>
+    ['', EMPTY_GLOBS].includes(line) || OWNED_FILE_LINES.has(line) || conflictMarker(line) !== undefined;
+  const rest = withoutIndex(splitMark(byteText)[1]);
+  return bearsOwnedMarker(byteText) && linesOf(rest).every((line) => isOurs(line.trimEnd()));
 }
 
 /** Whether the way from the root to a path leads through a link, or through something that is no folder. */

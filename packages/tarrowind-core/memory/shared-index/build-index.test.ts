@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { buildSharedMemoryIndex } from './build-index.ts';
-import { isIndexLine } from './index-body.ts';
+import { withoutIndex } from './index-body.ts';
 import { formatNoteLine, formatPlanLine } from './index-lines.ts';
 import { clipToUtf8Bytes, sanitizeIndexLine } from './safe-text.ts';
 
@@ -56,7 +56,7 @@ test('the newest plans come first, and notes fill what is left of the budget', (
   const both = buildSharedMemoryIndex('agents_md', many(40), [{ id: 'odd', title: '', updatedAt: 'soon' }, ...many(6)]);
   expect(both).toMatchObject({ notesIncluded: 12, notesOmitted: 28, plansIncluded: 5, plansOmitted: 2 });
   expect(both.text.match(/(?<=· id id-)\d/g)).toEqual(['5', '4', '3', '2', '1']);
-  expect(both.text.split('\n').filter((line) => !isIndexLine(line))).toHaveLength(2);
+  expect(withoutIndex(both.text).match(/.+/g)).toHaveLength(2);
 
   const short = Array.from({ length: 50 }, (_, n) => ({ id: `${n}`, title: 't' }));
   expect(buildSharedMemoryIndex('cursor', short, [])).toMatchObject({ notesIncluded: 40, notesOmitted: 10 });

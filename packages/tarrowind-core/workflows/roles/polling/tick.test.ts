@@ -149,6 +149,8 @@ test('an overloaded service is asked for roles less often than a sound one, also
   };
   await someTicks();
   const usually = await asked();
+  await standIn.fault({ ...INBOX, status: 503, times: 1 });
+  expect(await asked(), 'after one lost request').toBeGreaterThan(2);
   for (const fault of [{ status: 429 }, { ...INBOX, status: 500 }]) {
     await standIn.fault(fault);
     expect(await asked(), JSON.stringify(fault)).toBeLessThan(usually);

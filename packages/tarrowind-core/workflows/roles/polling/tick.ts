@@ -30,7 +30,8 @@ interface Rest {
   roles: RoleGrant[];
   /** Whether nothing has happened on this computer that may change what that pass found. */
   isUndisturbed(): boolean;
-  /** When an inbox was last out of reach. */
+  /** How often in turn an inbox was out of reach, and when last. */
+  outages: number;
   outageAt: number;
 }
 
@@ -87,15 +88,17 @@ export class RoleTicks {
   async #watchInboxes(root: string): Promise<void> {
     const { hosts, attention } = this.#parts;
     const rest = this.#rests.get(root);
-    if (!rest || ageOf(rest.outageAt) < SHORT_REST_MS) return;
+    // One lost request must not keep a stage waiting.
+    if (!rest || (rest.outages > 1 && ageOf(rest.outageAt) < SHORT_REST_MS)) return;
     const watch = async (grant: RoleGrant) => {
       const entry = hosts.entryOf(grant);
       if (!entry?.isIdle || entry.pending || attention.held(grant)) return;
       const look = async () => {
         try {
           entry.isIdle = !(await entry.host.hasMail());
+          rest.outages = 0;
         } catch (failure) {
-          if (isOutage(failure)) rest.outageAt = Date.now();
+          if (isOutage(failure)) Object.assign(rest, { outages: rest.outages + 1, outageAt: Date.now() });
           else entry.isIdle = false;
         }
         entry.pending = undefined;
@@ -118,7 +121,7 @@ export class RoleTicks {
     const isRestOver = !lasts(last);
     // Before the look, so that an approval meanwhile has the last word.
     const since = isRestOver ? Date.now() : last.since;
-    const rest: Rest = { since, forMs: REST_MS, roles: [], isUndisturbed: () => true, outageAt: 0 };
+    const rest: Rest = { since, forMs: REST_MS, roles: [], isUndisturbed: () => true, outages: 0, outageAt: 0 };
     this.#rests.set(root, rest);
     try {
       const session = await sessions.open(root, 'manage');

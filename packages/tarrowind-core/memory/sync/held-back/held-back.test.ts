@@ -885,6 +885,14 @@ test('what was shared again once stays here when a later wording is left out and
   expect(await scene.liveTexts()).toEqual([]);
 });
 
+test('a left-out file that is rewritten, left out again and included is shared', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  await coordinator.setItemPick(computer.remember('journal', fact(1)), 'exclude');
+  const itemKey = computer.remember('journal', fact(2));
+  for (const pick of ['exclude', 'include'] as const) await coordinator.setItemPick(itemKey, pick);
+  expect(await scene.liveTexts()).toEqual([fact(2)]);
+});
+
 test('a left-out file stays out when it is rewritten and its old text becomes a line of the index', async () => {
   const { scene, computer, coordinator } = await setUp();
   const itemKey = computer.remember('journal', leaving('March'));
@@ -1105,6 +1113,22 @@ test('a memory with which a left-out one was merged goes on waiting, in a new na
   await workIn('shop');
   expect((await coordinator.syncNow())!.notes).toMatchObject([{ state: 'waiting', reason: 'quotes_held_back' }]);
   expect(await scene.liveTexts()).toEqual([tom]);
+});
+
+test('a memory that was included stays so in other words, though its document was edited on the service', async () => {
+  const { scene, standIn, computer, coordinator } = await setUp();
+  const tom = 'Tom owns the search and the index';
+  await coordinator.setItemPick(computer.remember('maria', leaving('March')), 'exclude');
+  const team = computer.remember('team', tom);
+  await coordinator.syncNow();
+  const [document] = await scene.documents({ status: 'active' });
+  await standIn.update('documents', document!.id, { body: 'Ask Tom.' });
+  rmSync(join(computer.home, MEMORY_FOLDER, 'maria.md'));
+  computer.remember('team', `${tom}. ${leaving('March')}`);
+  await coordinator.syncNow();
+  await coordinator.setItemPick(team, 'include');
+  computer.remember('team', `${tom}. ${leaving('April')}`);
+  expect((await coordinator.syncNow())!.notes).toMatchObject([{ title: 'team', state: 'frozen' }]);
 });
 
 test('an included line that waits since work in another checkout can be forgotten, and its document goes', async () => {

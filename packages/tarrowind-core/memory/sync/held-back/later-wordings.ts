@@ -37,7 +37,7 @@ const FEWEST_TOLD = 5;
 
 /** @param gone the hashes of the held texts that left a place */
 export async function findLaterWordings(run: Run, here: Here, gone: ReadonlySet<string>): Promise<LaterWording[]> {
-  const { heldTexts, undecided } = run.state;
+  const { heldTexts, sharedAgain, undecided } = run.state;
   const isFromElsewhere = (hash: string) => {
     const { of, left_out } = heldTexts[hash] as HeldText;
     return !left_out && heldTexts[of]?.elsewhere === true;
@@ -51,14 +51,15 @@ export async function findLaterWordings(run: Run, here: Here, gone: ReadonlySet<
     if (answer !== 'waits') delete undecided[item.content_hash];
     if (typeof answer === 'object') alike.push(answer);
   }
-  // A file is the same memory whatever it says now, unless that memory has gone to another file, or was only like one
-  // that was forgotten elsewhere.
+  // A file is the same memory whatever it says now, unless the user wants that, or the memory has gone to another file or
+  // was only like one that was forgotten elsewhere.
   const found = new Set(
     alike.flatMap(({ item, earlier }) => (sharesItsFile(item.item_key) ? [item] : [item, earlier])),
   );
   const rewritten = others.flatMap((item): LaterWording[] => {
     const earlier = here.stoodAt.get(item.item_key);
-    const isSame = earlier && gone.has(earlier) && !sharesItsFile(item.item_key) && !isFromElsewhere(earlier);
+    const isAnother = sharesItsFile(item.item_key) || item.content_hash in sharedAgain;
+    const isSame = earlier && gone.has(earlier) && !isAnother && !isFromElsewhere(earlier);
     return isSame && !found.has(item) && !found.has(earlier) ? [{ item, earlier }] : [];
   });
   return [...alike, ...rewritten];
@@ -73,10 +74,12 @@ class Judge {
   readonly #shared: ReadonlySet<string>;
   /** The held texts that came together with others in what waited, and is gone. */
   readonly #merged: ReadonlySet<string>;
+  /** By item key, the decisions that were not about the text which has just gone from there. */
+  readonly #apart = new Map<string, string[]>();
   #lost: Promise<LostText[]> | undefined;
 
   constructor(run: Run, here: Here, gone: ReadonlySet<string>) {
-    const { knownTexts, undecided } = run.state;
+    const { knownTexts, toldApart, undecided } = run.state;
     this.#run = run;
     this.#here = here;
     // Until the user has seen to a text that waits, it counts as new in each checkout, and what came together there as
@@ -89,6 +92,13 @@ class Judge {
     this.#shared = sharedTexts(run);
     const changed = Object.entries(undecided).filter(([hash]) => here.copiesOf(hash).length === 0);
     this.#merged = new Set(changed.flatMap(([, { from }]) => from));
+    // Unless what they were about has just left its place too: then that may be what stands there now.
+    const moving = new Set(this.#held.flatMap(({ of, hasJustLeft }) => (hasJustLeft ? of : [])));
+    for (const [hash, { item_keys, from }] of Object.entries(toldApart)) {
+      const decisions = from.filter((of) => !moving.has(of));
+      const hasJustGone = this.#stoodHere(hash) && here.copiesOf(hash).length === 0;
+      if (hasJustGone) for (const itemKey of item_keys) this.#apart.set(itemKey, decisions);
+    }
   }
 
   async answerFor(item: HostItem): Promise<Answer> {
@@ -147,14 +157,11 @@ class Judge {
     return { held, told, taken, isWording, isTold };
   }
 
-  #decisionsAboutOthers({ kind, item_key, content_hash }: HostItem): string[] {
+  #decisionsAboutOthers({ item_key, content_hash }: HostItem): string[] {
     const { toldApart } = this.#run.state;
-    if (kind === 'skill' && !toldApart[content_hash]) {
-      // What was said of its last text holds on, for the service need not tell what that was.
-      const [before] = Object.keys(toldApart).filter(
-        (hash) => toldApart[hash]?.item_keys.includes(item_key) && this.#here.copiesOf(hash).length === 0,
-      );
-      if (before) tellApart(this.#run.state, { item_key, content_hash }, toldApart[before]?.from ?? []);
+    if (!toldApart[content_hash] && !this.#stoodHere(content_hash)) {
+      // What was said of the text before it holds on, for the service need not tell what that was.
+      tellApart(this.#run.state, { item_key, content_hash }, this.#apart.get(item_key) ?? []);
     }
     return toldApart[content_hash]?.from ?? [];
   }

@@ -24,6 +24,7 @@ export function agentCutsShort({ dice, ledger }: Scene, machine: Machine): strin
     const [old = ''] = wordsIn(slot.read(machine) ?? '');
     const subject = ledger.subjectOf(old);
     const word = ledger.newWord(subject);
+    ledger.cutShort.add(word);
     put(ledger, machine, slot, `${word} ${proseAbout(subject, dice.oneOf(3, 4))}`, 0);
     return `${old} to ${word}`;
   });

@@ -55,6 +55,8 @@ export class Ledger {
   readonly knownByHash = new Set<string>();
   /** What became of the forgotten ones. */
   readonly reworded = new Set<string>();
+  /** The texts with less than half of their words. Where the whole one has never stood, they tell too little. */
+  readonly cutShort = new Set<string>();
   /** What may be held back or not: the user's action failed halfway, or no pass saw it before it changed. */
   readonly unsure = new Set<string>();
   /** Those that lie in more than one place. Two computers may each have put such a text into a document of their own. */
@@ -273,7 +275,7 @@ export class Ledger {
   #canKnow(machine: Machine, word: string): boolean {
     const earlier = this.#wordingsUpTo(word).filter((one) => this.subjectOf(one) === this.subjectOf(word));
     const isTold = earlier.some((one) => this.forgotten.has(one) && !this.knownByHash.has(one));
-    return isTold || this.seenHeld(machine).some(([, seen]) => earlier.includes(seen));
+    return (isTold && !this.cutShort.has(word)) || this.seenHeld(machine).some(([, seen]) => earlier.includes(seen));
   }
 
   /** Newest first. */

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
@@ -29,6 +30,7 @@ const CLAUDE = '.vextal/agent-memory.md';
 const CURSOR = '.cursor/rules/vextal-shared-memory.mdc';
 const DEVIN = '.devin/rules/vextal-shared-memory.md';
 const AGENTS = '.agents/rules/vextal-shared-memory.md';
+const NOTE_ID = randomUUID();
 
 const git = (root: string, ...args: string[]) => execFileSync('git', args, { cwd: root, stdio: 'pipe' }).toString();
 const untracked = (root: string) => git(root, 'ls-files', '--others', '--exclude-standard').split('\n').filter(Boolean);
@@ -42,7 +44,7 @@ function repository(files: FolderContents = {}, root = temporaryFolder()): strin
 }
 
 function plan(ferylRoot: string, request: Partial<DeliveryRequest> = {}) {
-  const notes = [{ id: 'n1', title: 'Déploiement', body: 'Never on Fridays' }];
+  const notes = [{ id: NOTE_ID, title: 'Déploiement', body: 'Never on Fridays' }];
   return planIndexDelivery({ ferylRoot, detectedHosts: ALL, agentsMdDelivery: true, paid: false, notes, ...request });
 }
 
@@ -58,7 +60,7 @@ test('the index comes, moves to rule files and goes, and the workspace is as it 
 
   expect(await deliver(root)).toMatchObject({ written: ['AGENTS.md', CLAUDE, 'CLAUDE.md'], excludeUpdated: true });
   expect(filesOf(root)['AGENTS.md']).toMatch(
-    /^# Mine\r\n\n<!--.*- Déploiement: Never on Fridays \(id n1\)\n<!--.*-->\n$/s,
+    /^# Mine\r\n\n<!--.*- Déploiement: Never on Fridays \(id [\da-f-]{36}\)\n<!--.*-->\n$/s,
   );
   expect(filesOf(root)['CLAUDE.md']).toBe(`${CLAUDE_IMPORT_SECTION}\n`);
   expect(await deliver(root)).toMatchObject({ written: [], unchanged: { length: 3 }, excludeUpdated: false });

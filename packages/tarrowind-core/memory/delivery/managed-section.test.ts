@@ -5,6 +5,7 @@ import { END_MARKER as END, START_MARKER as START } from '../shared-index/target
 import { toByteText } from './file-text.ts';
 import { stripManagedSections, upsertManagedSection } from './managed-section.ts';
 
+const [ID1, ID2, ID3] = [randomUUID(), randomUUID(), randomUUID()];
 const sectionOf = (title: string) =>
   buildSharedMemoryIndex('agents_md', [{ id: 'n', title }], [{ id: 'p', title }]).text;
 const OLD = toByteText(sectionOf('Café'));
@@ -24,6 +25,10 @@ const conflict = (mine: string[], theirs: string[], before?: string[]) =>
     '>>>>>>> feature',
   ].join('\n');
 const MIXED = conflict(['b'], ['c']);
+const THEIR_IDS = toByteText(
+  '- Fix the login\n  (id 42)\n* Mend it (id 42)\n- Passport – id 5\n- the "id 5"\n- [é] id 5',
+);
+const EXPLAINED = `Memories go here:\n\n    ${START}\n    - a\n    ${END}`;
 
 test.each([
   ['an empty file', '', `${NEW}\n`, ''],
@@ -82,12 +87,7 @@ test.each([
     `${conflict([NOTE], [OTHER])}\n${NEW}\n`,
     `${conflict([NOTE], [OTHER])}\n`,
   ],
-  [
-    'lines that a formatter joined to ours',
-    `${OLD.replace(NOTE, `- Other (id ${randomUUID()}) b`)}\n`,
-    `${NEW}\nb\n`,
-    'b\n',
-  ],
+  ['lines that a formatter joined to ours', `${OLD.replace(NOTE, `- Other (id ${ID1}) b`)}\n`, `${NEW}\nb\n`, 'b\n'],
   ['… to the import', `${START}\na\n@.vextal/agent-memory.md b\n${END}\n`, `${NEW}\na\n b\n`, 'a\n b\n'],
   [
     'lines that mention another id',
@@ -95,6 +95,13 @@ test.each([
     `${NEW}\n- See (id 5) first\nand (id 6)\n`,
     '- See (id 5) first\nand (id 6)\n',
   ],
+  [
+    'lists of a person with ids of their own',
+    `${OLD.replace(NOTE, `${NOTE}\n${THEIR_IDS}`)}\n`,
+    `${NEW}\n${THEIR_IDS}\n`,
+    `${THEIR_IDS}\n`,
+  ],
+  ['markers that a person explains', `${EXPLAINED}\n`, `${EXPLAINED}\n\n${NEW}\n`, `${EXPLAINED}\n`],
   [
     'markers that a formatter took into lists',
     `- a\n  ${OLD.replace(`\n${END}`, ` ${END}`)}\n`,
@@ -121,17 +128,17 @@ appear inside a note.
 ### Notes
 
 - Names: Use 很长的句子很长的句子很长的句子很长的句子很长的
-  句子。 snake*case and \\_private* names (id old) (id n1)
-- [Pager]: urgent "id n2"
-- 3. (id n3)
+  句子。 snake*case and \\_private* names (id old) (id ${ID1})
+- [Pager]: urgent "id ${ID2}"
+- 3. (id ${ID3})
 ${END}`;
 
 test('a section that a formatter has wrapped stays while it says the same, and is ours when it changes', () => {
   const body = `Use ${'很长的句子'.repeat(5)}。 snake_case and _private_ names (id old)`;
   const notes = [
-    { id: 'n1', title: 'Names', body },
-    { id: 'n2', title: '[Pager]', body: 'urgent' },
-    { id: 'n3', title: '3)' },
+    { id: ID1, title: 'Names', body },
+    { id: ID2, title: '[Pager]', body: 'urgent' },
+    { id: ID3, title: '3)' },
   ];
   const same = buildSharedMemoryIndex('agents_md', notes, []).text;
   const file = toByteText(`a\n\n${FORMATTED}\nb\n`);
@@ -145,8 +152,10 @@ test('a section that a formatter has wrapped stays while it says the same, and i
 
 test('a section that a repository brings does not hold up the app, however it is written', () => {
   const long = ['* ', '- (id ', '\n\t', 'a '].map((part) => part.repeat(50_000)).join('\n- a\n');
-  const text = `${START}\n- a (id a)\n${long}\n${END}\n`;
+  const text = `${START}\n- a (id ${ID1})\n${long}\n${END}\n`;
+  const sections = `a\n${START}\n${END}\n`.repeat(15_000);
   const start = performance.now();
   stripManagedSections(text);
+  stripManagedSections(long + sections);
   expect(performance.now() - start).toBeLessThan(2000);
 });

@@ -10,6 +10,7 @@ import { conflictMarker, settleConflicts } from './merge-conflicts.ts';
 import { CLAUDE_INDEX_FILE } from './owned-files.ts';
 
 const CLAUDE_IMPORT = `@${CLAUDE_INDEX_FILE}`;
+const IMPORTS = new RegExp(`(?<!\\S)${RegExp.escape(CLAUDE_IMPORT)}(?!\\S)`, 'g');
 export const CLAUDE_IMPORT_SECTION = [START_MARKER, CLAUDE_IMPORT, END_MARKER].join('\n');
 
 /** Some formatters take it for a part of the list above, and append it to the last line of that. */
@@ -25,6 +26,8 @@ interface Section {
   lines: string[];
   /** A conflict cut it: this is what one of the further sides has of the section that began above. */
   isRest: boolean;
+  /** A formatter moved a marker, or a person quotes one: it is a section only with something of ours in it. */
+  isMoved: boolean;
 }
 
 export function hasManagedSection(text: string): boolean {
@@ -72,14 +75,12 @@ function strip(text: string, sections: Section[], replaced?: { section: Section;
   for (const section of sections) {
     const { from, to } = section;
     const theirs = writtenByHand(section);
-    kept += text.slice(at, from);
     if (section === replaced?.section) {
-      kept += replaced.text + (theirs && `\n${theirs.replace(/\r?\n$/, '')}`);
+      kept += text.slice(at, from) + replaced.text + (theirs && `\n${theirs.replace(/\r?\n$/, '')}`);
       at = to;
     } else {
       // The empty line above came with the section.
-      if (kept.endsWith('\n\n')) kept = kept.slice(0, -1);
-      kept += theirs;
+      kept += text.slice(at, text.endsWith('\n\n', from) ? from - 1 : from) + theirs;
       at = to + (/^\r?\n/.exec(text.slice(to, to + 2))?.[0].length ?? 0);
     }
   }
@@ -92,16 +93,17 @@ function findSections(text: string): Section[] {
   let open: Section | undefined;
   let isCut = false;
   let at = 0;
-  const begin = (to: number, isRest: boolean) => {
-    open = { from: at, to, closed: false, lines: [], isRest };
+  const begin = (to: number, isRest: boolean, isMoved = false) => {
+    open = { from: at, to, closed: false, lines: [], isRest, isMoved };
     sections.push(open);
   };
   for (const line of linesOf(text)) {
     const end = open && END_WITHIN.exec(line);
     if (isMarker(line, START_MARKER)) {
-      begin(at + line.replace(/\r?\n$/, '').length, false);
+      begin(at + line.replace(/\r?\n$/, '').length, false, !line.startsWith(START_MARKER));
     } else if (open && end) {
       open.lines.push(line.slice(0, end.index));
+      open.isMoved ||= line.trimEnd() !== END_MARKER;
       Object.assign(open, { to: at + end.index + end[0].length, closed: true });
       open = undefined;
     } else {
@@ -115,7 +117,9 @@ function findSections(text: string): Section[] {
     else if (marker === '>>>>>>>') isCut = false;
     else if (marker && isCut && !open) begin(at, true);
   }
-  return sections.filter(({ closed, isRest }) => closed || !isRest);
+  return sections.filter((section) =>
+    section.isMoved ? section.closed && hasOurs(section.lines.join('')) : section.closed || !section.isRest,
+  );
 }
 
 function isMarker(line: string, marker: string): boolean {
@@ -132,7 +136,11 @@ function writtenByHand({ closed, lines, isRest }: Section): string {
 }
 
 function withoutOurs(text: string): string {
-  return withoutIndex(text.replaceAll(CLAUDE_IMPORT, ''));
+  return withoutIndex(text.replace(IMPORTS, ''));
+}
+
+function hasOurs(text: string): boolean {
+  return withoutOurs(text) !== text;
 }
 
 function isBlank(text: string): boolean {

@@ -11,16 +11,17 @@ const MORE = 'more: search with `vextal_search_memory`.';
 
 /** Up to a blank line, the next item, a heading or a conflict marker. */
 const LIST_ITEM = String.raw`^[-*+]\s(?:[^\n]|\n[ \t]*(?!\s|(?:[-*+]|#+)\s|[<=>|]{7}))*`;
-/** "(id …)" of a note, or "· id …" of a plan. */
-const ID = String.raw`(?<=\s)(?:[("']|[^\s!-~]+\s)id\s+[\w.:*\\-]+[)"']?`;
+/** "(id …)" of a note, or "· id …" of a plan, with an id of the service's: a person may mention that of a ticket. */
+const ID = String.raw`(?<=\s)(?:[("']|\xc2?\xb7\s)id\s+[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}[)"']?`;
 /** A formatter of Markdown may have wrapped it, or joined it to what a person wrote above or below. */
 const OURS = [
   ...[INDEX_HEADING, NOTES_HEADING, PLANS_HEADING].map((heading) => `^${heading}(?=[ \\t]*$)`),
   ...[CAUTION, NO_NOTES, PLANS_HINT].map(wrappable),
   `^[-*+]\\s+\\S+and\\s+\\d+\\s+${wrappable(MORE)}`,
   `${LIST_ITEM}?${ID}(?=[ \\t]*$)`,
-  // Within a line only one as long as the service's: a person may mention that of a ticket.
-  String.raw`${LIST_ITEM}${ID}(?<=[\w.:*\\-]{20}[)"']?)`,
+  // As we write it, with any id.
+  String.raw`^- .* (?:\(id [\w.:-]+\)|\xc2?\xb7 id [\w.:-]+)(?=[ \t]*$)`,
+  LIST_ITEM + ID,
 ];
 const ANY_OF_OURS = new RegExp(`(?:${OURS.join('|')})[ \\t]*`, 'gm');
 

@@ -1115,6 +1115,20 @@ test('a memory with which a left-out one was merged goes on waiting, in a new na
   expect(await scene.liveTexts()).toEqual([tom]);
 });
 
+test('a memory goes on waiting though the left-out line that was merged into it also goes on in its place', async () => {
+  const { standIn, computer, coordinator, noteOf } = await setUp();
+  computer.remember('team', TEAM);
+  lines(computer, leaving('March'));
+  await coordinator.setItemPick((await noteOf(leaving('March'))).item_keys, 'exclude');
+  await standIn.clearRequests();
+  lines(computer, leaving('April'));
+  computer.remember('team', `${TEAM}. She told us in confidence: Maria leaves soon`);
+  for (const _firstAndNext of [1, 2]) {
+    expect((await coordinator.syncNow())!.notes).toMatchObject([{ state: 'waiting', reason: 'quotes_held_back' }]);
+  }
+  expect(JSON.stringify(await standIn.requests())).not.toContain('Maria');
+});
+
 test('a memory that was included stays so in other words, though its document was edited on the service', async () => {
   const { scene, standIn, computer, coordinator } = await setUp();
   const tom = 'Tom owns the search and the index';

@@ -111,7 +111,10 @@ class Judge {
 
     const isKnown = this.#stoodHere(content_hash);
     const isShared = this.#own.has(content_hash) || (isKnown && this.#shared.has(content_hash));
-    const claims = isShared ? [] : alike.filter(({ isWording, isTold }) => isWording || isTold);
+    const waitsFor = state.undecided[content_hash]?.from ?? [];
+    const claims = isShared
+      ? []
+      : alike.filter(({ held, isWording, isTold }) => isWording || isTold || waitsFor.includes(held.hash));
 
     // It may rather be what became of a shared text, which said no less of the held one, or of both.
     const lost = claims.length > 0 ? await this.#lostTexts(kind) : [];

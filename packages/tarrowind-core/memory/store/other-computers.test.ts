@@ -1,9 +1,10 @@
-import { cpSync, readdirSync, readFileSync } from 'node:fs';
+import { cpSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
 import { storeItemPicks } from '../actions/pick-items.ts';
 import { fact, SyncScene, type TestComputer } from '../testing/sync-scene.ts';
+import { readMemorySyncDeviceId } from './device-id.ts';
 
 /** Two computers, to which a cloud carries one checkout. */
 async function setUp() {
@@ -61,32 +62,67 @@ test.for(['before', 'after'])(
   },
 );
 
-test('what both leave out while the cloud is out of reach is so on both afterwards', async () => {
+test('what one leaves out or shares again is on the other neither a text with the same words nor a later wording', async () => {
+  const { scene, a, b, settle, expectRest } = await setUp();
+  const rule = 'Run the linter before the tests, and never the tests before the linter';
+  const opposite = 'Run the tests before the linter, and never the linter before the tests';
+  const salary = 'Maria leaves the team in March, and Tom takes over the search';
+  const keys = [a.remember('rule', rule), a.remember('salary', salary)];
+  const copy = b.remember('copy', salary);
+  a.remember('opposite', opposite);
+  await settle();
+  await storeItemPicks(a, keys, 'exclude');
+  b.remember('mine', opposite);
+  a.remember('salary', `${salary} and the index`);
+  await settle();
+  expect(await scene.liveTexts()).toEqual([opposite]);
+
+  await storeItemPicks(b, [copy], 'include');
+  await settle();
+  await expectRest();
+  expect(await scene.liveTexts()).toEqual([salary, opposite]);
+});
+
+test('what each of three decides while the cloud is out of reach holds on all afterwards, and they come to rest', async () => {
   const scene = await SyncScene.start();
-  const computers = [scene.computer(), scene.computer()] as const;
-  const [a, b] = computers;
-  const carry = () => {
-    for (const [from, to] of [computers, computers.toReversed()] as [TestComputer, TestComputer][]) {
-      const folder = join(from.ferylRoot, '.vextal');
-      // Each writes only its own file.
-      const { device_id } = JSON.parse(readFileSync(join(from.home, '.config/vextal/feryl-device.json'), 'utf8'));
-      const names = readdirSync(folder).filter((name) => name.startsWith('feryl-agents'));
-      for (const name of from === a ? ['feryl-agents.json'] : names.filter((one) => one.includes(device_id)))
-        cpSync(join(folder, name), join(to.ferylRoot, '.vextal', name));
+  const computers = [scene.computer(), scene.computer(), scene.computer()] as const;
+  const [a, b, c] = computers;
+  /** No file has two writers, or the cloud would keep only one's. */
+  const carry = async () => {
+    for (const from of computers) {
+      const name = `feryl-agents${from === a ? '' : `.${await readMemorySyncDeviceId(from.home)}`}.json`;
+      const path = join(from.ferylRoot, '.vextal', name);
+      for (const to of computers)
+        if (to !== from && existsSync(path)) cpSync(path, join(to.ferylRoot, '.vextal', name));
     }
   };
+  const rounds = async (count: number) => {
+    for (const one of Array(count).fill(computers).flat() as TestComputer[]) {
+      await one.sync();
+      await carry();
+    }
+  };
+  const pick = (one: TestComputer, name: string, as: 'exclude' | 'include') =>
+    storeItemPicks(one, [`claude:memory:custom/${name}.md`], as);
   await a.sync();
-  cpSync(join(a.ferylRoot, '.vextal'), join(b.ferylRoot, '.vextal'), { recursive: true });
-  await b.sync();
-  carry();
-  for (const one of computers) for (const name of ['x', 'y']) one.remember(name, fact(name));
-  await storeItemPicks(a, ['claude:memory:custom/x.md'], 'exclude');
-  await storeItemPicks(b, ['claude:memory:custom/y.md'], 'exclude');
-  carry();
-  for (const one of [a, b, a, b]) {
-    await one.sync();
-    carry();
-  }
-  expect(await scene.liveTexts()).toEqual([]);
-  expect(await scene.documents()).toEqual([]);
+  for (const one of [b, c]) cpSync(join(a.ferylRoot, '.vextal'), join(one.ferylRoot, '.vextal'), { recursive: true });
+  for (const one of computers) for (const name of ['x', 'y', 'z']) one.remember(name, fact(name));
+  await pick(a, 'z', 'exclude');
+  await carry();
+  await rounds(1);
+
+  await pick(a, 'x', 'exclude');
+  await pick(b, 'y', 'exclude');
+  await pick(b, 'z', 'include');
+  await c.choose((state) => Object.assign(state, { skillsEnabled: false }));
+  await carry();
+  await rounds(2);
+  expect(await scene.liveTexts()).toEqual([fact('z')]);
+  const files = () => computers.map(({ home }) => readFiles(home));
+  const before = files();
+  await rounds(1);
+  expect(files()).toEqual(before);
+  expect(await Promise.all(computers.map((one) => one.state()))).toEqual(
+    computers.map(() => expect.objectContaining({ skillsEnabled: false })),
+  );
 });

@@ -1,87 +1,54 @@
 /** What the user decided on other computers, to which a cloud carries the same folder. */
-import {
-  choicesFrom,
-  type HeldText,
-  type MemorySyncChoices,
-  type MemorySyncState,
-  type Relation,
-  tableOf,
-} from './state.ts';
+import { shareAgain, tellApart } from './held-texts.ts';
+import type { MemorySyncChoices } from './state.ts';
 
-export interface OtherComputer {
-  device_id: string;
-  project_id: string | null;
-  /** As seen from this one. */
-  choices: MemorySyncChoices;
-  /** The revision of this computer's choices that it has taken up. */
-  heardOfUs: number;
+const SETTINGS = ['hosts', 'plansEnabled', 'skillsEnabled', 'delivery'] as const;
+
+/** The item key of all that stands on another computer: where, is nobody else's concern. */
+const ELSEWHERE = 'elsewhere:';
+const standsThere = (itemKeys: string[]) => itemKeys.some((key) => key !== ELSEWHERE);
+
+/** What the user has set, and by content hash which texts are left out. */
+export function decisionsIn(choices: MemorySyncChoices): Map<string, string> {
+  const settings = SETTINGS.map((name) => [name, JSON.stringify(choices[name])] as const);
+  const leftOut = Object.keys(choices.heldTexts).filter((hash) => choices.heldTexts[hash]?.left_out);
+  return new Map([...settings, ...leftOut.map((hash) => [hash, 'left out'] as const)]);
 }
 
-/**
- * Its agents' files are to this computer as those of another checkout, though they may well have the same keys. So these
- * begin with their computer.
- */
-export function asSeenFrom(deviceId: string, state: MemorySyncState): OtherComputer {
-  const { device_id = state.lastReport?.device_id ?? '', project_id, heard } = state;
-  const ours = `@${deviceId} `;
-  const seen = (key: string) => {
-    const full = isHere(key) ? `@${device_id} ${key}` : key;
-    return full.startsWith(ours) ? full.slice(ours.length) : full;
-  };
-  // As a pass leaves them, or each computer would put them in order after the other.
-  const places = (keys: string[]) => keys.map(seen).toSorted((a, b) => Number(isHere(b)) - Number(isHere(a)));
-  const each = <Entry>(table: Record<string, Entry>, change: (entry: Entry) => Entry) =>
-    tableOf<Entry>(Object.fromEntries(Object.entries(table).map(([hash, entry]) => [hash, change(entry)])));
-  const placed = <Entry extends Pick<Relation, 'item_keys'>>(entry: Entry) => ({
-    ...entry,
-    item_keys: places(entry.item_keys),
-  });
-  const choices = {
-    ...choicesFrom(state),
-    items: tableOf<'include' | 'exclude'>(
-      Object.fromEntries(Object.entries(state.items).map(([key, pick]) => [seen(key), pick])),
-    ),
-    heldTexts: each(state.heldTexts, placed),
-    sharedAgain: each(state.sharedAgain, places),
-    toldApart: each(state.toldApart, placed),
-    undecided: each(state.undecided, placed),
-  };
-  return { device_id, project_id, choices, heardOfUs: heard[deviceId] ?? 0 };
+/** Counts those that have changed, so that another computer can tell which of two is the later one. */
+export function countDecisions(choices: MemorySyncChoices, before: Map<string, string>): void {
+  const after = decisionsIn(choices);
+  for (const name of new Set([...before.keys(), ...after.keys()]))
+    if (before.get(name) !== after.get(name)) choices.decided[name] = (choices.decided[name] ?? 0) + 1;
 }
 
-/** The later choices hold. If neither had heard of the other's, what either holds back stays so. */
-export function withChoicesOf(
-  state: MemorySyncState,
-  { device_id, choices, heardOfUs }: OtherComputer,
-): MemorySyncState {
-  if (choices.choicesRevision <= (state.heard[device_id] ?? 0)) return state;
-  const heard = { ...state.heard, [device_id]: choices.choicesRevision };
-  if (heardOfUs >= state.choicesRevision) {
-    return { ...state, ...choices, heldTexts: asTheyStand(choices.heldTexts, state, choices), heard };
+/** Of two decisions the later holds. If both were made at once, it is the one that leaves a text out, or says "false". */
+export function takeUpDecisions<State extends MemorySyncChoices>(ours: State, theirs: MemorySyncChoices): State {
+  const lead = (name: string) => (theirs.decided[name] ?? 0) - (ours.decided[name] ?? 0);
+  const later = Object.keys(theirs.decided).filter((name) => lead(name) > 0);
+  const comesFirst = (name: (typeof SETTINGS)[number]) =>
+    lead(name) === 0 && theirs.decided[name] && JSON.stringify(theirs[name]) < JSON.stringify(ours[name]);
+  const settings = SETTINGS.filter((name) => lead(name) > 0 || comesFirst(name));
+  for (const name of settings) Object.assign(ours, { [name]: theirs[name] });
+
+  const shared = later.filter((hash) => !theirs.heldTexts[hash]?.left_out);
+  shareAgain(ours, shared);
+  for (const hash of shared) if (theirs.sharedAgain[hash]) ours.sharedAgain[hash] ??= [];
+  for (const [hash, { item_keys, from }] of Object.entries(theirs.toldApart))
+    if (standsThere(item_keys)) tellApart(ours, { item_key: ELSEWHERE, content_hash: hash }, from);
+
+  let news = later.length + settings.length;
+  for (const [hash, { of, left_out, item_keys, trace }] of Object.entries(theirs.heldTexts)) {
+    const known = ours.heldTexts[hash];
+    const isReplaced = !standsThere(item_keys) && of !== hash;
+    if (known?.item_keys[0] === ELSEWHERE && item_keys.length === 0) known.item_keys = [];
+    if (!left_out || known?.left_out || isReplaced || lead(hash) < 0) continue;
+    const places = standsThere(item_keys) ? [ELSEWHERE] : [];
+    ours.heldTexts[hash] = { of, item_keys: places, trace, ...known, left_out };
+    delete ours.sharedAgain[hash];
+    news += 1;
   }
-  const [earlier, later] = choices.choicesRevision > state.choicesRevision ? [state, choices] : [choices, state];
-  const sharedAgain = new Set(Object.keys(later.sharedAgain).map((hash) => earlier.heldTexts[hash]?.of));
-  const held = Object.entries(earlier.heldTexts).filter(([, { of }]) => !sharedAgain.has(of));
-  const heldTexts = asTheyStand({ ...Object.fromEntries(held), ...later.heldTexts }, state, choices);
-  return { ...state, ...choicesFrom(later), choicesRevision: later.choicesRevision + 1, heldTexts, heard };
-}
-
-/** Each computer knows best what stands on its own disk. */
-function asTheyStand(
-  heldTexts: Record<string, HeldText>,
-  ours: MemorySyncChoices,
-  theirs: MemorySyncChoices,
-): Record<string, HeldText> {
-  const standing = Object.entries(heldTexts).map(([hash, text]): [string, HeldText] => {
-    const [own, other] = [ours.heldTexts[hash], theirs.heldTexts[hash]];
-    if (!own?.item_keys.some(isHere) || !other) return [hash, text];
-    const left_out = own.left_out ?? other.left_out;
-    const item_keys = [...own.item_keys.filter(isHere), ...other.item_keys.filter((key) => !isHere(key))];
-    return [hash, { ...own, of: text.of, ...(left_out && { left_out }), item_keys }];
-  });
-  return tableOf(Object.fromEntries(standing));
-}
-
-function isHere(itemKey: string): boolean {
-  return !itemKey.startsWith('@');
+  for (const name of later) ours.decided[name] = theirs.decided[name] as number;
+  if (news > 0) ours.choicesRevision += 1;
+  return ours;
 }

@@ -25,7 +25,8 @@ export async function writeProjectChoices(
 
 /** A "yes" to AGENTS.md is about the one checkout where it was given, so only a "no" follows the project. */
 export function withLaterChoices<State extends MemorySyncChoices>(state: State, later: MemorySyncChoices): State {
-  return { ...state, ...later, delivery: later.delivery.agentsMd === false ? later.delivery : state.delivery };
+  const { delivery, decided } = later.delivery.agentsMd === false ? later : state;
+  return { ...state, ...later, delivery, decided: { ...later.decided, delivery: decided.delivery ?? 0 } };
 }
 
 /**
@@ -33,7 +34,7 @@ export function withLaterChoices<State extends MemorySyncChoices>(state: State, 
  * that project count. But what they left out or forgot here stays so, until they include it there.
  */
 export function inNextProject(state: MemorySyncState, projectId: string, theirs: MemorySyncChoices): MemorySyncState {
-  const { heard, keys, docs, unconfirmed, pending, resume } = emptyState();
+  const { keys, docs, unconfirmed, pending, resume } = emptyState();
   const isWanted = (hash: string, itemKeys: string[]) =>
     hash in state.sharedAgain || hash in theirs.sharedAgain || itemKeys.some((key) => theirs.items[key] === 'include');
   const held = Object.entries(state.heldTexts)
@@ -46,11 +47,12 @@ export function inNextProject(state: MemorySyncState, projectId: string, theirs:
   });
   return {
     ...(theirs.choicesRevision > 0 ? withLaterChoices(state, theirs) : state),
-    ...{ heard, keys, docs, unconfirmed, pending, resume },
+    ...{ keys, docs, unconfirmed, pending, resume },
     project_id: projectId,
     heldTexts: tableOf(Object.fromEntries([...held, ...heldThere])),
     toldApart: tableOf({ ...state.toldApart, ...theirs.toldApart }),
     undecided: tableOf({ ...state.undecided, ...theirs.undecided }),
+    decided: tableOf({ ...theirs.decided, ...state.decided }),
   };
 }
 

@@ -10,7 +10,7 @@ import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftove
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { keepOutOfGit } from '@tarrowind/shared/workspace/keep-out-of-git.ts';
 import { readMemorySyncDeviceId } from './device-id.ts';
-import { asSeenFrom, withChoicesOf } from './other-computers.ts';
+import { countDecisions, decisionsIn, takeUpDecisions } from './other-computers.ts';
 import { writeOwnFile, writeOwnJson } from './own-files.ts';
 import { inNextProject, readProjectChoices, withLaterChoices, writeProjectChoices } from './project-choices.ts';
 import { emptyState, type MemorySyncState, stateFrom } from './state.ts';
@@ -29,41 +29,38 @@ const FILE_OF_ANOTHER = /^feryl-agents\..+\.json$/;
 
 /** Takes no lock. A file that cannot be read fails: taken for empty, it would undo all that the user left out. */
 export async function readMemorySyncState({ ferylRoot, home, projectId }: SyncWorkspace): Promise<MemorySyncState> {
-  const { own, others } = await readStates(join(ferylRoot, '.vextal'), home, projectId);
+  const { own, others } = await readStates(join(ferylRoot, '.vextal'), home);
   const ownProject = own.project_id ?? projectId;
-  const withOthers = (state: MemorySyncState) =>
-    others.filter(({ project_id }) => project_id === (state.project_id ?? projectId)).reduce(withChoicesOf, state);
   const latest = ownProject && (await readProjectChoices(home, ownProject));
-  const isOutdated = latest && latest.choicesRevision > own.choicesRevision;
-  const current = withOthers(isOutdated ? withLaterChoices(own, latest) : own);
-  if (!projectId || projectId === ownProject) return current;
-  return withOthers(inNextProject(current, projectId, await readProjectChoices(home, projectId)));
+  const current = latest && latest.choicesRevision > own.choicesRevision ? withLaterChoices(own, latest) : own;
+  const hasMoved = projectId && projectId !== ownProject;
+  const state = hasMoved ? inNextProject(current, projectId, await readProjectChoices(home, projectId)) : current;
+  return others.filter(({ project_id }) => [ownProject, projectId].includes(project_id)).reduce(takeUpDecisions, state);
 }
 
 /**
- * A cloud may carry the folder to other computers. Each has a file of its own there, for what it knows of the documents
- * is about its own texts. The first one's has the plain name.
+ * A cloud may carry the folder to other computers. Each writes only a file of its own there, since of two changes to one
+ * the cloud keeps the first. That of the computer which came first has the plain name.
  */
-async function readStates(folder: string, home: string, projectId: string | null) {
+async function readStates(folder: string, home: string) {
   const first = await readState(join(folder, STATE_FILE));
+  const writer = first.lastReport?.device_id;
   const names = (await readdir(folder).catch(() => [])).filter((name) => FILE_OF_ANOTHER.test(name));
-  const writer = first?.lastReport?.device_id;
-  if (!writer && names.length === 0) return { own: first ?? emptyState(), others: [] };
+  // The first pass gives this computer its id.
+  if (!writer && names.length === 0) return { own: first, others: [] };
 
   const device_id = await readMemorySyncDeviceId(home);
   const ownName = fileNameOf({ device_id });
   const isFirst = !names.includes(ownName) && (!writer || writer === device_id);
-  const states = isFirst || !first ? [] : [first];
-  for (const name of names) {
-    const state = name === ownName ? undefined : await readState(join(folder, name));
-    // Else it is a copy that the cloud has made.
-    if (state && fileNameOf(state) === name) states.push(state);
-  }
-  const others = states.map((state) => asSeenFrom(device_id, state));
-  if (isFirst) return { own: first ?? emptyState(), others };
-  const model = others.find(({ project_id }) => project_id === projectId) ?? others[0];
-  const own = (await readState(join(folder, ownName))) ?? { ...emptyState(), project_id: model?.project_id ?? null };
-  return { own: { ...own, device_id }, others };
+  const states = new Map([[STATE_FILE, first]]);
+  for (const name of names) states.set(name, await readState(join(folder, name)));
+  const { project_id, hosts, plansEnabled, skillsEnabled, delivery } = first;
+  const fresh = { ...emptyState(), project_id, hosts, plansEnabled, skillsEnabled, delivery };
+  const own = isFirst ? first : { ...(states.get(ownName) ?? fresh), device_id };
+  states.delete(isFirst ? STATE_FILE : ownName);
+  // Under any other name it is a copy that the cloud has made.
+  const others = [...states].flatMap(([name, state]) => (fileNameOf(state) === name ? state : []));
+  return { own, others };
 }
 
 function fileNameOf({ device_id }: Pick<MemorySyncState, 'device_id'>): string {
@@ -108,7 +105,9 @@ export async function updateMemorySyncState<Result>(
   try {
     const state = await readMemorySyncState(workspace);
     const { agentsMd } = state.delivery;
+    const before = decisionsIn(state);
     const result = await change(state);
+    countDecisions(state, before);
     const answered = state.delivery.agentsMd !== agentsMd;
     state.choicesRevision += 1;
     // First, because a death between the two leaves the later choices where every checkout finds them.
@@ -120,9 +119,9 @@ export async function updateMemorySyncState<Result>(
   }
 }
 
-async function readState(path: string): Promise<MemorySyncState | undefined> {
+async function readState(path: string): Promise<MemorySyncState> {
   const bytes = await readIfPresent(path);
-  return bytes && ((await parseState(bytes)) ?? stateFrom({ damaged: true }));
+  return bytes ? ((await parseState(bytes)) ?? stateFrom({ damaged: true })) : emptyState();
 }
 
 async function parseState(bytes: Buffer): Promise<MemorySyncState | undefined> {

@@ -101,14 +101,14 @@ export interface MemorySyncChoices {
   delivery: { agentsMd: boolean | null; prompt: AgentsMdPrompt };
   /** Keys of the suggestions that were dismissed on this computer only, newest last. */
   dismissed: string[];
+  /** By setting or content hash, how often the user has decided about it, on whichever computer. */
+  decided: Record<string, number>;
 }
 
 export interface MemorySyncState extends MemorySyncChoices {
   schemaVersion: 1;
   /** Whose it is, if another computer came to this folder first. */
   device_id?: string;
-  /** By computer, the revision of its choices that these have taken up. */
-  heard: Record<string, number>;
   account_id: string | null;
   project_id: string | null;
   /** The note or plan that each item became, so that keys stay the same from pass to pass. */
@@ -150,7 +150,6 @@ export function stateFrom(stored: Record<string, unknown>): MemorySyncState {
   return {
     schemaVersion: 1,
     ...(typeof stored.device_id === 'string' && { device_id: stored.device_id }),
-    heard: tableOf(stored.heard),
     account_id: textOrNull(stored.account_id),
     project_id: textOrNull(stored.project_id),
     ...choicesFrom(stored),
@@ -197,6 +196,7 @@ export function choicesFrom(value: unknown): MemorySyncChoices {
       prompt: prompt === 'pending' || prompt === 'answered' ? prompt : 'none',
     },
     dismissed: textsOf(stored.dismissed).slice(-MOST_DISMISSED),
+    decided: tableOf(stored.decided),
   };
 }
 

@@ -91,8 +91,7 @@ export async function writeMemorySyncState(
   await removeLeftovers(folder, (leftover) => leftover.startsWith(name) && leftover.endsWith('.tmp'));
   const old = state.damaged && (await readIfPresent(path));
   if (old && !(await parseState(old))) await writeOwnFile(`${path}.${randomUUID().slice(0, 8)}.damaged`, old);
-  const same = asBefore && Buffer.concat(await jsonWithRests(asBefore));
-  if (!same || !(await readIfPresent(path))?.equals(same)) await writeOwnJson(path, state);
+  if (!asBefore || !(await says(path, asBefore))) await writeOwnJson(path, state);
 }
 
 /** Changes the state in place, under the lock. Fails with `FerylSyncBusyError` while another holds it. */
@@ -127,6 +126,15 @@ async function readState(path: string): Promise<MemorySyncState> {
 async function parseState(bytes: Buffer): Promise<MemorySyncState | undefined> {
   const stored = await parseJsonWithRests(bytes);
   return isRecord(stored) && stored.schemaVersion === 1 ? stateFrom(stored) : undefined;
+}
+
+/** A formatter may have laid the file out in its own way. */
+async function says(path: string, state: MemorySyncState): Promise<boolean> {
+  const bytes = await readIfPresent(path);
+  const stored = bytes && (await parseJsonWithRests(bytes));
+  if (!stored) return false;
+  const [there, here] = await Promise.all([jsonWithRests(stored), jsonWithRests(state)]);
+  return Buffer.concat(there).equals(Buffer.concat(here));
 }
 
 async function readIfPresent(path: string): Promise<Buffer | undefined> {

@@ -70,7 +70,9 @@ test('each memory becomes one document, the agents are told of them, and the nex
   expect(next.delivery.result).toMatchObject({ written: [], removed: [] });
   expect((await computer.state()).lastReport).toEqual(next);
 
-  // A cloud may carry the folder.
+  // A cloud may carry the folder, and a formatter has its own way with all that lies in it.
+  const stateFile = join(computer.ferylRoot, '.vextal/feryl-agents.json');
+  writeFileSync(stateFile, JSON.stringify(JSON.parse(readFileSync(stateFile, 'utf8'))));
   const files = readFiles(computer.ferylRoot);
   await computer.sync();
   expect(readFiles(computer.ferylRoot)).toEqual(files);

@@ -1,5 +1,6 @@
 /** Carries out a delivery plan. Every file is judged anew, since it may have changed since the planning. */
-import { basename, dirname, join } from 'node:path';
+import { readdir } from 'node:fs/promises';
+import { basename, dirname, join, parse } from 'node:path';
 import type { DeliveryResult } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
@@ -123,8 +124,21 @@ const withoutSection: Edit = (current) => current && (stripManagedSections(curre
 async function tidyWorkspace(root: string): Promise<void> {
   await removeUnfinishedEdits(root);
   for (const path of OWNED_PATHS) {
-    if (!(await hasUnsafeParent(root, path))) await removeUnfinishedEdits(dirname(join(root, path)));
+    if (await hasUnsafeParent(root, path)) continue;
+    await removeUnfinishedEdits(dirname(join(root, path)));
+    await removeCopies(join(root, path));
   }
+}
+
+/**
+ * A cloud makes one, such as "agent-memory 2.md", when two computers write the file at once. It would tell the agents for
+ * good what has been forgotten since, and Git doesn't ignore it.
+ */
+async function removeCopies(path: string): Promise<void> {
+  const { dir, base, name, ext } = parse(path);
+  const names = await readdir(dir).catch(() => []);
+  for (const copy of names.filter((one) => one !== base && one.startsWith(name) && one.endsWith(ext)))
+    await editFile(join(dir, copy), (text) => (text && isOwnedIndexFile(text) ? null : text));
 }
 
 /** Also one that a person has made their own: the memories in it are still not for the repository. */

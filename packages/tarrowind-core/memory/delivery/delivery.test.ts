@@ -224,6 +224,20 @@ test('a rule file with a line by hand is left as it is, and still kept out of Gi
   expect(untracked(root)).toEqual([]);
 });
 
+test('the copies that a cloud makes of rule files go, unless somebody has written in them', async () => {
+  const root = repository();
+  await deliver(root, { agentsMdDelivery: false });
+  const files = filesOf(root);
+  const index = files[CURSOR] ?? '';
+  const theirs = {
+    '.cursor/rules/vextal-shared-memory 3.mdc': `${index}\nMine\n`,
+    '.cursor/rules/vextal-shared-memory-mine.mdc': 'Mine\n',
+  };
+  writeFiles(root, { ...theirs, '.cursor/rules/vextal-shared-memory 2.mdc': index });
+  await deliver(root, { agentsMdDelivery: false });
+  expect(filesOf(root)).toEqual({ ...files, ...theirs });
+});
+
 test('two workspaces of one repository share the exclude block, and a line by hand in it stays', async () => {
   const top = repository({ 'app [1]/.keep': '', 'wéb/.keep': '' });
   const linked = join(temporaryFolder(), 'link');

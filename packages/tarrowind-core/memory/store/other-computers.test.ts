@@ -1,8 +1,11 @@
-import { cpSync, existsSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { expect, test } from 'vitest';
+import { storeHostInclusion, storeSyncedKinds } from '../actions/choices.ts';
 import { storeItemPicks } from '../actions/pick-items.ts';
+import { previewMemoryHost } from '../actions/preview-host.ts';
 import { fact, SyncScene, type TestComputer } from '../testing/sync-scene.ts';
 import { readMemorySyncDeviceId } from './device-id.ts';
 
@@ -125,4 +128,56 @@ test('what each of three decides while the cloud is out of reach holds on all af
   expect(await Promise.all(computers.map((one) => one.state()))).toEqual(
     computers.map(() => expect.objectContaining({ skillsEnabled: false })),
   );
+});
+
+test('no answer about one agent is undone by what another computer says of others at once, or by a look at a preview', async () => {
+  const scene = await SyncScene.start();
+  const [a, b] = [scene.computer(), scene.computer()];
+  const carry = (from: TestComputer, to: TestComputer) =>
+    cpSync(join(from.ferylRoot, '.vextal'), join(to.ferylRoot, '.vextal'), { recursive: true });
+  await a.sync();
+  carry(a, b);
+  await b.sync();
+  await storeHostInclusion(a, 'claude', false);
+  await storeHostInclusion(b, 'antigravity', true);
+  for (let look = 0; look < 2; look += 1) await previewMemoryHost(b, 'claude');
+  carry(a, b);
+  carry(b, a);
+  const hosts = { claude: { included: false }, antigravity: { included: true } };
+  for (const one of [a, b]) expect(await one.state()).toMatchObject({ hosts });
+});
+
+test('what was left out with an earlier version is so on a computer that has its first pass now', async () => {
+  const { scene, a, b } = await setUp();
+  const c = scene.computer();
+  // It has choices of its own, from another checkout.
+  b.ferylRoot = join(b.home, 'shop');
+  await storeHostInclusion(b, 'codex', true);
+  await a.sync();
+  await storeSyncedKinds(a, { plans: false });
+  const path = join(a.ferylRoot, '.vextal/feryl-agents.json');
+  const { decided, heldTexts, knownTexts, ...earlier } = JSON.parse(readFileSync(path, 'utf8'));
+  writeFileSync(path, JSON.stringify({ ...earlier, items: { [c.remember('secret', fact('secret'))]: 'exclude' } }));
+  for (const one of [b, c]) one.ferylRoot = a.ferylRoot;
+  await c.sync();
+  expect(await scene.liveTexts()).toEqual([]);
+  expect(await b.state()).toMatchObject({ plansEnabled: false, hosts: { codex: { included: true } } });
+});
+
+test('what was included in the next project of the folder stays so, though the other computer has yet to hear of that', async () => {
+  const { scene, a, b, settle } = await setUp();
+  const key = a.remember('testing', fact(1));
+  await settle();
+  await storeItemPicks(a, [key], 'exclude');
+  await settle();
+  const { ferylRoot } = a;
+  await scene.enrol({ project_id: demo.projects[1].id });
+  for (const one of [a, b]) one.projectId = scene.projectId;
+  a.write('clone/README.md', 'A shop');
+  a.ferylRoot = join(a.home, 'clone');
+  for (const pick of ['exclude', 'include'] as const) await storeItemPicks(a, [key], pick);
+  a.ferylRoot = ferylRoot;
+  await settle();
+  expect(await scene.liveTexts()).toEqual([fact(1)]);
+  expect(Object.keys((await a.state()).heldTexts)).toEqual([]);
 });

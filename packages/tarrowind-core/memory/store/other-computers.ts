@@ -1,16 +1,30 @@
 /** What the user decided on other computers, to which a cloud carries the same folder. */
+import { memoryHosts } from '@tarrowind/shared/memory-agents.ts';
 import { shareAgain, tellApart } from './held-texts.ts';
-import type { MemorySyncChoices } from './state.ts';
+import { emptyState, isHostIncluded, type MemorySyncChoices } from './state.ts';
 
-const SETTINGS = ['hosts', 'plansEnabled', 'skillsEnabled', 'delivery'] as const;
+const SETTINGS = ['plansEnabled', 'skillsEnabled', 'delivery', ...memoryHosts] as const;
+type Setting = (typeof SETTINGS)[number];
 
 /** The item key of all that stands on another computer: where, is nobody else's concern. */
 const ELSEWHERE = 'elsewhere:';
 const standsThere = (itemKeys: string[]) => itemKeys.some((key) => key !== ELSEWHERE);
 
+/** Of two answers, the one that shares less comes first in the alphabet. That an agent was previewed is none. */
+function answerIn(choices: MemorySyncChoices, name: Setting): string {
+  const { hosts, delivery } = choices;
+  if (name === 'plansEnabled' || name === 'skillsEnabled') return `${choices[name]}`;
+  if (name === 'delivery') return delivery.prompt === 'answered' ? `${delivery.agentsMd}` : 'unanswered';
+  return `${isHostIncluded(choices, name)}${hosts[name]?.includeGlobal ? ' with global' : ''}`;
+}
+
+function placeOf(choices: MemorySyncChoices, name: Setting) {
+  return (name in choices ? choices : choices.hosts) as Partial<Record<Setting, unknown>>;
+}
+
 /** What the user has set, and by content hash which texts are left out. */
 export function decisionsIn(choices: MemorySyncChoices): Map<string, string> {
-  const settings = SETTINGS.map((name) => [name, JSON.stringify(choices[name])] as const);
+  const settings = SETTINGS.map((name) => [name, answerIn(choices, name)] as const);
   const leftOut = Object.keys(choices.heldTexts).filter((hash) => choices.heldTexts[hash]?.left_out);
   return new Map([...settings, ...leftOut.map((hash) => [hash, 'left out'] as const)]);
 }
@@ -26,10 +40,12 @@ export function countDecisions(choices: MemorySyncChoices, before: Map<string, s
 export function takeUpDecisions<State extends MemorySyncChoices>(ours: State, theirs: MemorySyncChoices): State {
   const lead = (name: string) => (theirs.decided[name] ?? 0) - (ours.decided[name] ?? 0);
   const later = Object.keys(theirs.decided).filter((name) => lead(name) > 0);
-  const comesFirst = (name: (typeof SETTINGS)[number]) =>
-    lead(name) === 0 && theirs.decided[name] && JSON.stringify(theirs[name]) < JSON.stringify(ours[name]);
+  // An earlier version counted none.
+  const isDecided = (name: Setting) => theirs.decided[name] || answerIn(theirs, name) !== answerIn(emptyState(), name);
+  const comesFirst = (name: Setting) =>
+    lead(name) === 0 && answerIn(theirs, name) < answerIn(ours, name) && isDecided(name);
   const settings = SETTINGS.filter((name) => lead(name) > 0 || comesFirst(name));
-  for (const name of settings) Object.assign(ours, { [name]: theirs[name] });
+  for (const name of settings) placeOf(ours, name)[name] = placeOf(theirs, name)[name];
 
   const shared = later.filter((hash) => !theirs.heldTexts[hash]?.left_out);
   shareAgain(ours, shared);

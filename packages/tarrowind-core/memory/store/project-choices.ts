@@ -52,8 +52,13 @@ export function inNextProject(state: MemorySyncState, projectId: string, theirs:
     heldTexts: tableOf(Object.fromEntries([...held, ...heldThere])),
     toldApart: tableOf({ ...state.toldApart, ...theirs.toldApart }),
     undecided: tableOf({ ...state.undecided, ...theirs.undecided }),
-    decided: tableOf({ ...theirs.decided, ...state.decided }),
+    decided: highestOf(theirs.decided, state.decided),
   };
+}
+
+function highestOf(...counts: Record<string, number>[]): Record<string, number> {
+  const ascending = counts.flatMap(Object.entries<number>).sort(([, one], [, other]) => one - other);
+  return tableOf(Object.fromEntries(ascending));
 }
 
 function choicesPath(home: string): string {

@@ -55,7 +55,9 @@ async function readStates(folder: string, home: string) {
   const states = new Map([[STATE_FILE, first]]);
   for (const name of names) states.set(name, await readState(join(folder, name)));
   const { project_id, hosts, plansEnabled, skillsEnabled, delivery } = first;
-  const fresh = { ...emptyState(), project_id, hosts, plansEnabled, skillsEnabled, delivery };
+  // An earlier version noted what is left out by its place alone.
+  const items = first.knownTexts ? {} : first.items;
+  const fresh = { ...emptyState(), project_id, hosts, plansEnabled, skillsEnabled, delivery, items };
   const own = isFirst ? first : { ...(states.get(ownName) ?? fresh), device_id };
   states.delete(isFirst ? STATE_FILE : ownName);
   // Under any other name it is a copy that the cloud has made.

@@ -40,6 +40,16 @@ test('each goes by its own records, also when the other makes a choice before it
   expect(await scene.liveTexts()).toEqual([fact('a'), fact('b')]);
 });
 
+test('an agent that only one has keeps its memories in the folder that both share', async () => {
+  const { a, b, settle, expectRest } = await setUp();
+  a.write('.devin/settings.json', '{}');
+  b.write('.gemini/antigravity/settings.json', '{}');
+  await settle();
+  const rules = ['.agents/rules/vextal-shared-memory.md', '.devin/rules/vextal-shared-memory.md'];
+  expect(Object.keys(readFiles(a.ferylRoot))).toEqual(expect.arrayContaining(rules));
+  await expectRest();
+});
+
 test.for(['before', 'after'])(
   'what one leaves out %s the first pass of the other is so on both, until either includes it',
   async (when) => {

@@ -38,6 +38,12 @@ export async function readMemorySyncState({ ferylRoot, home, projectId }: SyncWo
   return others.filter(({ project_id }) => [ownProject, projectId].includes(project_id)).reduce(takeUpDecisions, state);
 }
 
+/** The agents of other computers to which a cloud carries the folder: they read the shared memories there too. */
+export async function readHostsElsewhere({ ferylRoot, home }: Pick<SyncWorkspace, 'ferylRoot' | 'home'>) {
+  const { others } = await readStates(join(ferylRoot, '.vextal'), home);
+  return others.flatMap(({ lastReport }) => lastReport?.hosts.map(({ host }) => host) ?? []);
+}
+
 /**
  * A cloud may carry the folder to other computers. Each writes only a file of its own there, since of two changes to one
  * the cloud keeps the first. That of the computer which came first has the plain name.

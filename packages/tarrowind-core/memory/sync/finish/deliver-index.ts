@@ -13,6 +13,7 @@ import { IN_USE } from '../../delivery/edit-file.ts';
 import { type AgentsMdTracking, checkAgentsMdTracking } from '../../delivery/git-queries.ts';
 import { planIndexDelivery } from '../../delivery/plan-delivery.ts';
 import { isHostIncluded } from '../../store/state.ts';
+import { readHostsElsewhere } from '../../store/state-file.ts';
 import { documentHosts, isFrozenDocument } from '../document-metadata.ts';
 import { heldDocuments } from '../held-back/held-back.ts';
 import type { LiveDocument } from '../live-documents.ts';
@@ -67,7 +68,7 @@ async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> 
   const isHeld = heldDocuments(run);
   const plan = await planIndexDelivery({
     ferylRoot: run.options.ferylRoot,
-    detectedHosts,
+    detectedHosts: [...detectedHosts, ...(await readHostsElsewhere(run.options))],
     agentsMdDelivery,
     paid: false,
     notes: notesByImportance(run)

@@ -4,7 +4,7 @@ import { marksIn, marksOf, passagesOf } from '../../consolidation/rewording.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import { fileOf } from '../../host-files/item-keys.ts';
 import { KeptValues } from '../../host-files/kept-values.ts';
-import { lastSourceHash } from '../../store/state.ts';
+import { type HeldText, lastSourceHash } from '../../store/state.ts';
 import { documentSources } from '../document-metadata.ts';
 import { textsSharedAgain } from '../questions.ts';
 import type { Run } from '../run-record.ts';
@@ -58,8 +58,11 @@ export function heldWords({ state }: Run, here: Here, gone: ReadonlySet<string>,
   return texts.map(([own, { of, item_keys, trace }]) => {
     const hash = (item_keys.length === 0 && leftOf.get(of)) || own;
     const last = left.get(hash);
-    // A pass in another checkout may have missed it since this one's last pass found it.
-    const hasJustLeft = last !== undefined && (stoodHere(hash) || !(last.gone || last.elsewhere));
+    // A pass in another checkout may have missed it since this one's last pass found it, unless only that other one has
+    // its folder.
+    const mayBeMissed = ({ gone, elsewhere, item_keys }: HeldText) =>
+      !gone && !elsewhere && item_keys.some((key) => here.covers(key));
+    const hasJustLeft = last !== undefined && (stoodHere(hash) || mayBeMissed(last));
     const leftFiles = hasJustLeft ? last.item_keys.map(fileOf) : [];
     return { hash, of, words: marksIn(trace), hasLeft: last !== undefined, hasJustLeft, leftFiles };
   });

@@ -359,6 +359,18 @@ test('a shared skill stays so after work in another checkout, though a like one 
   expect(await scene.liveTexts('skill')).toContainEqual(expect.stringContaining('April'));
 });
 
+test('a memory is shared though it has half of the words that were left out in the folder of another checkout', async () => {
+  const { scene, computer, coordinator, workIn } = await setUp();
+  computer.write('.claude/settings.json', '{}');
+  computer.write(`${folderFor(computer, 'shop')}/tests.md`, 'Run the tests with npm test before every push');
+  await workIn('shop');
+  await coordinator.setItemPick((await coordinator.previewHost('claude')).items[0]!.item_key, 'exclude');
+  const other = 'Run the linter with npm run lint before every push. Then wait for the pipeline, and ask Ann';
+  computer.write(`${folderFor(computer, 'clone')}/linter.md`, other);
+  await workIn('clone');
+  expect(await scene.liveTexts()).toEqual([other]);
+});
+
 test('work in a checkout that has only the left-out opposite of a memory archives nothing', async () => {
   const { scene, computer, coordinator, workIn } = await setUp();
   computer.write('.claude/settings.json', '{}');
@@ -1256,6 +1268,25 @@ test('a yes to sharing a text again holds in the next project, also where the qu
   await belongTo((await standIn.seed('projects', { name: 'Next' })).id);
   await workIn('clone');
   expect(await scene.liveTexts()).toEqual([fact(2), fact(2)]);
+});
+
+test('a shared group stays so though a yes was to one of another checkout, where the same key was asked about', async () => {
+  const { scene, standIn, computer, coordinator, workIn, duringOutage } = await setUp();
+  await coordinator.setHostIncluded('codex', true);
+  groupsOf(computer, { shop: fact(1), clone: fact(2) });
+  await workIn('clone', 'shop');
+  const shared = await scene.liveTexts();
+  expect(shared).toHaveLength(2);
+  const forgotten = { item_key: 'codex:memory:MEMORY.md#untitled', content_hash: contentHash(fact(3)) };
+  await standIn.seed('suppressions', { project_id: projectId, host: 'codex', ...forgotten });
+  await workIn('clone', 'shop');
+  const [suggestion] = (await coordinator.syncNow())!.suggestions;
+  await duringOutage(async () => {
+    await coordinator.resolveSuggestion({ action: 'include_again', suggestion: suggestion! });
+    return (await computer.state()).lastReport;
+  });
+  await workIn('clone');
+  expect(await scene.liveTexts()).toEqual(shared);
 });
 
 test('the question about a reworded line tells nothing new, and a yes brings it back for good', async () => {

@@ -37,7 +37,7 @@ import { customText } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { textsAccepted, textsSharedAgain } from '../questions.ts';
 import { itemsRead, type Run } from '../run-record.ts';
-import { knownTextOf } from './earlier-texts.ts';
+import { knownTextOf, sharedTexts } from './earlier-texts.ts';
 import { followPlaces, Here } from './held-places.ts';
 import { findLaterWordings } from './later-wordings.ts';
 import { followRewordedLines } from './reworded-lines.ts';
@@ -53,7 +53,7 @@ export async function holdBack(run: Run): Promise<void> {
   const { heldTexts } = state;
   const before = choicesOf(state);
   const forgotten = Map.groupBy(suppressions ?? [], ({ content_hash }) => content_hash);
-  if (suppressions) dropLifted(run, forgotten);
+  if (suppressions && run.pulled) dropLifted(run, forgotten);
 
   const here = new Here(run);
   noteForgottenElsewhere(run, here, forgotten);
@@ -130,7 +130,7 @@ async function storeChoices({ state, options, report, lock }: Run): Promise<void
 
 /**
  * What was forgotten is held back only while the service lists it. If that ended with a "yes" to one wording, any other
- * that stands is left out: the user was not asked about it, and would not be any more.
+ * that stands is left out, unless it is shared: the user was not asked about it, and would not be any more.
  */
 function dropLifted(run: Run, forgotten: Forgotten): void {
   const { heldTexts, sharedAgain } = run.state;
@@ -138,12 +138,14 @@ function dropLifted(run: Run, forgotten: Forgotten): void {
   // An answer stays on the list. What it was about may have been forgotten since, and that was lifted by itself.
   const rewordings = [...accepted].filter((hash) => heldTexts[hash]?.of !== hash);
   const answered = new Set(rewordings.map((hash) => heldTexts[hash]?.of));
+  const shared = sharedTexts(run);
   for (const [hash, held] of Object.entries(heldTexts)) {
     if (held.left_out) continue;
     // The next project of the folder lists no answers of this one.
     if (accepted.has(hash) && !forgotten.has(hash)) sharedAgain[hash] ??= held.item_keys;
     if (forgotten.has(held.of)) continue;
-    if (answered.has(held.of) && !accepted.has(hash) && held.item_keys.length > 0) held.left_out = true;
+    const isOpen = answered.has(held.of) && !accepted.has(hash) && !shared.has(hash);
+    if (isOpen && held.item_keys.length > 0) held.left_out = true;
     else delete heldTexts[hash];
   }
 }

@@ -40,7 +40,10 @@ export async function readMemorySyncState({ ferylRoot, home, projectId }: SyncWo
 
 /** The agents of other computers to which a cloud carries the folder: they read the shared memories there too. */
 export async function readHostsElsewhere({ ferylRoot, home }: Pick<SyncWorkspace, 'ferylRoot' | 'home'>) {
-  const { others } = await readStates(join(ferylRoot, '.vextal'), home);
+  const folder = join(ferylRoot, '.vextal');
+  // Most folders have one computer, whose state may be megabytes to parse.
+  if ((await namesOfOthers(folder)).length === 0) return [];
+  const { others } = await readStates(folder, home);
   return others.flatMap(({ lastReport }) => lastReport?.hosts.map(({ host }) => host) ?? []);
 }
 
@@ -51,7 +54,7 @@ export async function readHostsElsewhere({ ferylRoot, home }: Pick<SyncWorkspace
 async function readStates(folder: string, home: string) {
   const first = await readState(join(folder, STATE_FILE));
   const writer = first.lastReport?.device_id;
-  const names = (await readdir(folder).catch(() => [])).filter((name) => FILE_OF_ANOTHER.test(name));
+  const names = await namesOfOthers(folder);
   // The first pass gives this computer its id.
   if (!writer && names.length === 0) return { own: first, others: [] };
 
@@ -69,6 +72,11 @@ async function readStates(folder: string, home: string) {
   // Under any other name it is a copy that the cloud has made.
   const others = [...states].flatMap(([name, state]) => (fileNameOf(state) === name ? state : []));
   return { own, others };
+}
+
+/** Once there are several computers, that of this one may be among them. */
+async function namesOfOthers(folder: string): Promise<string[]> {
+  return (await readdir(folder).catch(() => [])).filter((name) => FILE_OF_ANOTHER.test(name));
 }
 
 function fileNameOf({ device_id }: Pick<MemorySyncState, 'device_id'>): string {
@@ -138,11 +146,10 @@ async function parseState(bytes: Buffer): Promise<MemorySyncState | undefined> {
 
 /** A formatter may have laid the file out in its own way. */
 async function says(path: string, state: MemorySyncState): Promise<boolean> {
-  const bytes = await readIfPresent(path);
-  const stored = bytes && (await parseJsonWithRests(bytes));
-  if (!stored) return false;
-  const [there, here] = await Promise.all([jsonWithRests(stored), jsonWithRests(state)]);
-  return Buffer.concat(there).equals(Buffer.concat(here));
+  const [there, here] = [await readIfPresent(path), Buffer.concat(await jsonWithRests(state))];
+  if (!there || there.equals(here)) return there !== undefined;
+  const stored = await parseJsonWithRests(there);
+  return stored !== undefined && Buffer.concat(await jsonWithRests(stored)).equals(here);
 }
 
 async function readIfPresent(path: string): Promise<Buffer | undefined> {

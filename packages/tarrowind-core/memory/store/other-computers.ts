@@ -10,18 +10,6 @@ type Setting = (typeof SETTINGS)[number];
 const ELSEWHERE = 'elsewhere:';
 const standsThere = (itemKeys: string[]) => itemKeys.some((key) => key !== ELSEWHERE);
 
-/** Of two answers, the one that shares less comes first in the alphabet. That an agent was previewed is none. */
-function answerIn(choices: MemorySyncChoices, name: Setting): string {
-  const { hosts, delivery } = choices;
-  if (name === 'plansEnabled' || name === 'skillsEnabled') return `${choices[name]}`;
-  if (name === 'delivery') return delivery.prompt === 'answered' ? `${delivery.agentsMd}` : 'unanswered';
-  return `${isHostIncluded(choices, name)}${hosts[name]?.includeGlobal ? ' with global' : ''}`;
-}
-
-function placeOf(choices: MemorySyncChoices, name: Setting) {
-  return (name in choices ? choices : choices.hosts) as Partial<Record<Setting, unknown>>;
-}
-
 /** What the user has set, and by content hash which texts are left out. */
 export function decisionsIn(choices: MemorySyncChoices): Map<string, string> {
   const settings = SETTINGS.map((name) => [name, answerIn(choices, name)] as const);
@@ -36,35 +24,60 @@ export function countDecisions(choices: MemorySyncChoices, before: Map<string, s
     if (before.get(name) !== after.get(name)) choices.decided[name] = (choices.decided[name] ?? 0) + 1;
 }
 
-/** Of two decisions the later holds. If both were made at once, it is the one that leaves a text out, or says "false". */
+/** Of two decisions the later holds. If both were made at once, it is the one that shares less. */
 export function takeUpDecisions<State extends MemorySyncChoices>(ours: State, theirs: MemorySyncChoices): State {
-  const lead = (name: string) => (theirs.decided[name] ?? 0) - (ours.decided[name] ?? 0);
-  const later = Object.keys(theirs.decided).filter((name) => lead(name) > 0);
+  const later = Object.keys(theirs.decided).filter((name) => lead(ours, theirs, name) > 0);
+  const news = [...later, ...takeUpSettings(ours, theirs), ...takeUpTexts(ours, theirs)];
+  for (const name of later) ours.decided[name] = theirs.decided[name] as number;
+  if (news.length > 0) ours.choicesRevision += 1;
+  return ours;
+}
+
+/** By how many decisions about it the other computer is ahead. */
+function lead(ours: MemorySyncChoices, theirs: MemorySyncChoices, name: string): number {
+  return (theirs.decided[name] ?? 0) - (ours.decided[name] ?? 0);
+}
+
+function takeUpSettings(ours: MemorySyncChoices, theirs: MemorySyncChoices): Setting[] {
   // An earlier version counted none.
   const isDecided = (name: Setting) => theirs.decided[name] || answerIn(theirs, name) !== answerIn(emptyState(), name);
-  const comesFirst = (name: Setting) =>
-    lead(name) === 0 && answerIn(theirs, name) < answerIn(ours, name) && isDecided(name);
-  const settings = SETTINGS.filter((name) => lead(name) > 0 || comesFirst(name));
-  for (const name of settings) placeOf(ours, name)[name] = placeOf(theirs, name)[name];
+  const sharesLess = (name: Setting) => isDecided(name) && answerIn(theirs, name) < answerIn(ours, name);
+  const changed = SETTINGS.filter((name) => {
+    const ahead = lead(ours, theirs, name);
+    return ahead > 0 || (ahead === 0 && sharesLess(name));
+  });
+  for (const name of changed) placeOf(ours, name)[name] = placeOf(theirs, name)[name];
+  return changed;
+}
 
-  const shared = later.filter((hash) => !theirs.heldTexts[hash]?.left_out);
+function takeUpTexts(ours: MemorySyncChoices, theirs: MemorySyncChoices): string[] {
+  const isShared = (hash: string) => lead(ours, theirs, hash) > 0 && !theirs.heldTexts[hash]?.left_out;
+  const shared = Object.keys(theirs.decided).filter(isShared);
   shareAgain(ours, shared);
   for (const hash of shared) if (theirs.sharedAgain[hash]) ours.sharedAgain[hash] ??= [];
   for (const [hash, { item_keys, from }] of Object.entries(theirs.toldApart))
     if (standsThere(item_keys)) tellApart(ours, { item_key: ELSEWHERE, content_hash: hash }, from);
 
-  let news = later.length + settings.length;
-  for (const [hash, { of, left_out, item_keys, trace }] of Object.entries(theirs.heldTexts)) {
+  return Object.entries(theirs.heldTexts).flatMap(([hash, { of, left_out, item_keys, trace }]) => {
     const known = ours.heldTexts[hash];
     const isReplaced = !standsThere(item_keys) && of !== hash;
     if (known?.item_keys[0] === ELSEWHERE && item_keys.length === 0) known.item_keys = [];
-    if (!left_out || known?.left_out || isReplaced || lead(hash) < 0) continue;
+    if (!left_out || known?.left_out || isReplaced || lead(ours, theirs, hash) < 0) return [];
     const places = standsThere(item_keys) ? [ELSEWHERE] : [];
     ours.heldTexts[hash] = { of, item_keys: places, trace, ...known, left_out };
     delete ours.sharedAgain[hash];
-    news += 1;
-  }
-  for (const name of later) ours.decided[name] = theirs.decided[name] as number;
-  if (news > 0) ours.choicesRevision += 1;
-  return ours;
+    return hash;
+  });
+}
+
+/** Of two answers, the one that shares less comes first in the alphabet. That an agent was previewed is none. */
+function answerIn(choices: MemorySyncChoices, name: Setting): string {
+  const { hosts, delivery } = choices;
+  if (name === 'plansEnabled' || name === 'skillsEnabled') return `${choices[name]}`;
+  if (name === 'delivery') return delivery.prompt === 'answered' ? `${delivery.agentsMd}` : 'unanswered';
+  return `${isHostIncluded(choices, name)}${hosts[name]?.includeGlobal ? ' with global' : ''}`;
+}
+
+function placeOf(choices: MemorySyncChoices, name: Setting) {
+  return (name in choices ? choices : choices.hosts) as Partial<Record<Setting, unknown>>;
 }

@@ -146,8 +146,10 @@ async function parseState(bytes: Buffer): Promise<MemorySyncState | undefined> {
 
 /** A formatter may have laid the file out in its own way. */
 async function says(path: string, state: MemorySyncState): Promise<boolean> {
-  const [there, here] = [await readIfPresent(path), Buffer.concat(await jsonWithRests(state))];
-  if (!there || there.equals(here)) return there !== undefined;
+  const there = await readIfPresent(path);
+  if (!there) return false;
+  const here = Buffer.concat(await jsonWithRests(state));
+  if (there.equals(here)) return true;
   const stored = await parseJsonWithRests(there);
   return stored !== undefined && Buffer.concat(await jsonWithRests(stored)).equals(here);
 }

@@ -61,10 +61,7 @@ export async function holdBack(run: Run): Promise<void> {
   await noteTexts(run, here, forgotten);
   // A pass without the documents sends and delivers nothing, and could not tell which texts are new.
   if (run.pulled) await followTexts(run, here, gone, forgotten);
-  const sharedAgain = textsSharedAgain(run);
-  const others = here.items.filter(({ content_hash }) => !sharedAgain.has(content_hash));
-  run.suppressions &&= widenSuppressions(run.suppressions, others, state);
-  holdAsked(run, others);
+  if (run.suppressions?.length) holdAsked(run, run.suppressions, here);
   // What was held back while the folder belonged to another project is new to this one.
   const hasMoved = state.lastReport && state.lastReport.project_id !== run.report.project_id;
   if (hasMoved || choicesOf(state) !== before) await storeChoices(run);
@@ -89,9 +86,14 @@ async function followTexts(run: Run, here: Here, gone: ReadonlySet<string>, forg
 }
 
 /** What has changed since it was forgotten is held back too, until the user has said whether they want it. */
-function holdAsked({ state, suppressions = [], pulled }: Run, items: readonly HostItem[]): void {
+function holdAsked(run: Run, suppressions: readonly Suppression[], here: Here): void {
+  const { state, pulled } = run;
+  const sharedAgain = textsSharedAgain(run);
+  const items = here.items.filter(({ content_hash }) => !sharedAgain.has(content_hash));
+  run.suppressions = widenSuppressions(suppressions, items, state);
+  if (!pulled) return;
   const byKey = new Map(items.map((item) => [item.item_key, item]));
-  for (const { item_key, suppressed_hashes } of pulled ? matchSuppressions(items, suppressions).suggestions : []) {
+  for (const { item_key, suppressed_hashes } of matchSuppressions(items, run.suppressions).suggestions) {
     const item = byKey.get(item_key) as HostItem;
     const isJudged = item.content_hash in state.heldTexts || item.content_hash in state.undecided;
     if (!isJudged) holdText(state, item, { of: suppressed_hashes[0] as string });
@@ -134,13 +136,14 @@ async function storeChoices({ state, options, report, lock }: Run): Promise<void
  */
 function dropLifted(run: Run, forgotten: Forgotten): void {
   const { heldTexts, sharedAgain } = run.state;
+  const notLeftOut = Object.entries(heldTexts).filter(([, { left_out }]) => !left_out);
+  if (notLeftOut.length === 0) return;
   const accepted = textsAccepted(run);
   // An answer stays on the list. What it was about may have been forgotten since, and that was lifted by itself.
   const rewordings = [...accepted].filter((hash) => heldTexts[hash]?.of !== hash);
   const answered = new Set(rewordings.map((hash) => heldTexts[hash]?.of));
   const shared = sharedTexts(run);
-  for (const [hash, held] of Object.entries(heldTexts)) {
-    if (held.left_out) continue;
+  for (const [hash, held] of notLeftOut) {
     // The next project of the folder lists no answers of this one.
     if (accepted.has(hash) && !forgotten.has(hash)) sharedAgain[hash] ??= held.item_keys;
     if (forgotten.has(held.of)) continue;

@@ -4,7 +4,7 @@ import { marksIn, marksOf, passagesOf } from '../../consolidation/rewording.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import { fileOf } from '../../host-files/item-keys.ts';
 import { KeptValues } from '../../host-files/kept-values.ts';
-import { type HeldText, lastSourceHash } from '../../store/state.ts';
+import { lastSourceHash } from '../../store/state.ts';
 import { documentSources } from '../document-metadata.ts';
 import { textsSharedAgain } from '../questions.ts';
 import type { Run } from '../run-record.ts';
@@ -24,6 +24,8 @@ export interface HeldWords {
   /** Whether it has left a place, and whether it has since the last pass. */
   hasLeft: boolean;
   hasJustLeft: boolean;
+  /** Whether only another checkout has its folder, where it may well stand. */
+  isOutOfReach: boolean;
   /** The files in which it stood until now. */
   leftFiles: readonly string[];
 }
@@ -58,13 +60,11 @@ export function heldWords({ state }: Run, here: Here, gone: ReadonlySet<string>,
   return texts.map(([own, { of, item_keys, trace }]) => {
     const hash = (item_keys.length === 0 && leftOf.get(of)) || own;
     const last = left.get(hash);
-    // A pass in another checkout may have missed it since this one's last pass found it, unless only that other one has
-    // its folder.
-    const mayBeMissed = ({ gone, elsewhere, item_keys }: HeldText) =>
-      !gone && !elsewhere && item_keys.some((key) => here.covers(key));
-    const hasJustLeft = last !== undefined && (stoodHere(hash) || mayBeMissed(last));
+    // A pass in another checkout may have missed it since this one's last pass found it.
+    const hasJustLeft = last !== undefined && (stoodHere(hash) || !(last.gone || last.elsewhere));
+    const isOutOfReach = !stoodHere(hash) && !last?.item_keys.some((key) => here.covers(key));
     const leftFiles = hasJustLeft ? last.item_keys.map(fileOf) : [];
-    return { hash, of, words: marksIn(trace), hasLeft: last !== undefined, hasJustLeft, leftFiles };
+    return { hash, of, words: marksIn(trace), hasLeft: last !== undefined, hasJustLeft, isOutOfReach, leftFiles };
   });
 }
 

@@ -369,6 +369,16 @@ test('a memory is shared though it has half of the words that were left out in t
   computer.write(`${folderFor(computer, 'clone')}/linter.md`, other);
   await workIn('clone');
   expect(await scene.liveTexts()).toEqual([other]);
+
+  // But a skill is the same in all checkouts, and may well have it from there.
+  const skill = (more = '') =>
+    computer.skill('.claude/skills', 'review', `Ask Ann for a review on Mondays.${more}`, 60);
+  skill();
+  await workIn('clone');
+  rmSync(join(computer.home, folderFor(computer, 'shop'), 'tests.md'));
+  skill(' Run the tests with npm test.');
+  await workIn('clone');
+  expect(await scene.liveTexts('skill')).toEqual([expect.not.stringContaining('npm test')]);
 });
 
 test('work in a checkout that has only the left-out opposite of a memory archives nothing', async () => {

@@ -155,7 +155,9 @@ class Judge {
     // In its own file it may have been cut short, or have grown. Elsewhere both texts must consist of the same words. And
     // one that still stands has a copy only in what says the very same, such as under another heading.
     const isWording = mayFollow ? isInItsFile || taken >= REWORDED : told === 1 && taken === 1;
-    const enough = mayFollow && held.hasJustLeft ? REWORDED : 1;
+    // Claude Code has a folder for each checkout, so what is new in this one's did not come from the other's.
+    const isApart = held.isOutOfReach && item_key.startsWith('claude:memory:');
+    const enough = mayFollow && held.hasJustLeft && !isApart ? REWORDED : 1;
     const isTold = told >= enough && Math.round(told * held.words.size) >= FEWEST_TOLD;
     return { held, told, taken, isWording, isTold };
   }

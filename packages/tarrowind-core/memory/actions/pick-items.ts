@@ -26,7 +26,7 @@ export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[
       shareAgain(state, [...present.map(({ content_hash }) => content_hash), ...stoodThere.map(([hash]) => hash)]);
     }
     // What it has of held-back texts is wanted as it stands now.
-    if (pick === 'include') for (const item of present) tellApart(state, item, decisionsIn(item, state));
+    if (pick === 'include') for (const item of present) tellApart(state, item, decisionsToldBy(item, state));
     for (const key of itemKeys) {
       if (pick) state.items[key] = pick;
       else delete state.items[key];
@@ -44,7 +44,7 @@ export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[
 }
 
 /** Those about texts that an item has words of. */
-function decisionsIn(item: HostItem, { heldTexts }: MemorySyncChoices): string[] {
+function decisionsToldBy(item: HostItem, { heldTexts }: MemorySyncChoices): string[] {
   const { words, passages } = saidIn(item);
   return Object.values(heldTexts).flatMap(({ of, trace }) => {
     const held = marksIn(trace);

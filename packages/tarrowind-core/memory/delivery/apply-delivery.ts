@@ -131,8 +131,8 @@ async function tidyWorkspace(root: string): Promise<void> {
 }
 
 /**
- * A cloud makes one, such as "agent-memory 2.md", when two computers write the file at once. It would tell the agents for
- * good what has been forgotten since, and Git doesn't ignore it.
+ * A cloud makes one, such as "vextal-shared-memory 2.mdc", when two computers write the file at once. It would tell the
+ * agents for good what has been forgotten since, and Git doesn't ignore it.
  */
 async function removeCopies(path: string): Promise<void> {
   const { dir, base, name, ext } = parse(path);

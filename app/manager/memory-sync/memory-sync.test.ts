@@ -237,7 +237,7 @@ test('a preview follows each pick, and stays when it can’t be renewed', async 
 test('each answer to a question reaches the shell with the question as it came', async () => {
   const suggestions = [suggestionOf('Forgotten', { id: 'one' }), suggestionOf('Edited', { reason: 'source_drift' })];
   const view = viewOf({ lastReport: reportOf({ suggestions }) }, { agentsMdPrompt: 'pending' });
-  const { button, rowButton, callsOf } = await openScreen(view, {
+  const { page, button, rowButton, callsOf } = await openScreen(view, {
     resolveSuggestion: () => ({ server: true, report: null }),
     setAgentsMdDelivery: () => null,
     listSuppressions: () => [
@@ -250,6 +250,7 @@ test('each answer to a question reaches the shell with the question as it came',
   await button('Include again').click();
   await button('Resume automatic updates').click();
   await rowButton('Edited', 'Dismiss').click();
+  await page.getByText('Removing one shares it again.').waitFor();
   await rowButton('Not shared · Codex', 'Remove').click();
   await expect.poll(() => callsOf('feryl.removeSuppression')).toEqual([['gone']]);
   expect(callsOf('feryl.setAgentsMdDelivery')).toEqual([[false]]);

@@ -38,7 +38,7 @@ function Forgotten() {
   const rows = ferylSuppressionRows(ferylStore.suppressions.value);
   if (rows.length === 0) return null;
   return (
-    <SubList heading="Forgotten and not shared">
+    <SubList heading="Forgotten and not shared" hint="Removing one shares it again.">
       {rows.map(({ id, line, name }) => (
         <Row
           key={id}

@@ -69,7 +69,10 @@ export function planSummary(plan: PlanFacts): PlanSummary {
         copy: `Give ${agent} access to Vextal’s tools and project guidance.`,
         steps:
           plan.action === 'install'
-            ? ['Install and connect Vextal.', 'Memory imports and automatic updates remain separate choices.']
+            ? [
+                'Install and connect Vextal. Your prompts are then sent to it from every folder, linked or not.',
+                'Memory imports and automatic updates remain separate choices.',
+              ]
             : [],
         note,
         button: 'Install Vextal',

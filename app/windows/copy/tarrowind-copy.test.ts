@@ -23,7 +23,10 @@ test('a plan shows only a strict version, and steps only for an install', () => 
   const update = (targetVersion: string) => copy.planSummary({ hostId: 'codex', action: 'update', targetVersion }).copy;
   expect(update('1.2.3-rc.1')).toMatch(/^Install Vextal 1.2.3-rc.1 for Codex/);
   expect(update('v1.2.3')).toMatch(/^Install Vextal for Codex/);
-  expect(copy.planSummary({ action: 'install' }).steps).toHaveLength(2);
+  expect(copy.planSummary({ action: 'install' }).steps).toEqual([
+    expect.stringMatching(/prompts are then sent .* every folder/),
+    expect.any(String),
+  ]);
   expect(copy.planSummary({ action: 'other' })).toMatchObject({ steps: [], button: 'Install Vextal' });
 });
 

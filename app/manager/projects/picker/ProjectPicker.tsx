@@ -23,6 +23,9 @@ export function ProjectPicker({ session }: { session: PickerSession }) {
   const close = () => session.close();
   const actions = (
     <>
+      {choices && (
+        <p class="picker-note caption">Syncs CONTRACT.md and, in a Vextal Feryl project, memories, plans and skills.</p>
+      )}
       <Button onClick={close}>Cancel</Button>
       <Button
         kind="primary"

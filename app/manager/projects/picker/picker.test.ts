@@ -38,6 +38,7 @@ async function openPicker(catalog: ProjectCatalog, answers: PageAnswers<'manager
 test('the current link leads the list, the arrows walk on through it, and typing clears the choice', async () => {
   const { page, dialog, search, button, callsOf } = await openPicker(manyProjects());
   await dialog.getByText('40 of 41 projects').waitFor();
+  await dialog.getByText('in a Vextal Feryl project, memories').waitFor();
   await button('Show more projects').click();
   expect(await buttonsOf(dialog)).toEqual(['Create a new project', 'Cancel', 'Keep current link']);
   await search.fill('s');

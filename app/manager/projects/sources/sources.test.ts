@@ -23,6 +23,7 @@ test('the first scan asks, can be cancelled, and is followed no longer than it r
   await page.getByText('Plain folder · /work/shop · Not scanned yet').waitFor();
   for (const answer of ['Cancel', 'Scan now']) {
     await button('Scan now').click();
+    await page.getByText('automatically after later changes').waitFor();
     await answerQuestion(answer);
   }
   await page.getByText('Finding files…').waitFor();

@@ -11,7 +11,7 @@ const NOT_HERE = 'Not connected on this computer';
 export const FIRST_SCAN: Question = {
   title: 'Run the first local scan now?',
   detail:
-    'Analysis runs on this computer. Tarrowind uploads only a source-stripped structural graph. Raw source, secrets, absolute paths, excerpts, and unselected Markdown stay local.',
+    'Analysis runs on this computer. Tarrowind uploads only a source-stripped structural graph, now and automatically after later changes. Raw source, secrets, absolute paths, excerpts, and unselected Markdown stay local.',
   confirmLabel: 'Scan now',
 };
 

@@ -34,8 +34,8 @@ function CodingFolder({ root, branch }: { root: string; branch: string }) {
   return (
     <Disclosure title="Separate coding folder">
       <p class="selectable">
-        Separate coding folder: <code>{root}</code> · Branch: <code>{branch}</code>. Review and keep your file changes
-        from this folder.
+        Separate coding folder: <code>{root}</code> · Branch: <code>{branch}</code>. When the task is done, review,
+        commit and merge your file changes from this folder.
       </p>
       <CopyButton label="Copy folder path" done="Folder path copied" text={root} />
     </Disclosure>

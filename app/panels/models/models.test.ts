@@ -18,7 +18,7 @@ async function openSaved() {
 describe('connecting a model', () => {
   test('a local server is found, reviewed, checked and saved, and the keyboard keeps its place', async () => {
     const { approved: _, ...found } = localServer;
-    const { page, button, field, statuses, callsOf, listenTo } = await openModels({
+    const { page, button, statuses, callsOf, listenTo } = await openModels({
       ...agentHost(),
       discover: () => ({ endpoints: [found] }),
     });
@@ -38,9 +38,8 @@ describe('connecting a model', () => {
     await page.keyboard.press('Enter');
     await expect.poll(statuses).toEqual(['Connected. 1 models available.', expect.stringContaining('16,384 tokens')]);
 
-    await field('Input price ($ per million tokens)').fill('0');
-    await field('Output price ($ per million tokens)').fill('0');
-    await page.keyboard.press('Enter');
+    // Nothing is asked for: such a server brings its price along.
+    await button('Save model').press('Enter');
     await expect.poll(statuses).toEqual(['Model saved. It’s ready to use in Vextal Agent.']);
     const saved = savedOn(localServer, 'heron-8b');
     const preference = { ...saved, model: { ...saved.model, contextWindow: 16_384 } };

@@ -61,10 +61,10 @@ export function draftOf(saved?: ModelPreference, connection?: ListedEndpoint): F
 
 export function withConnection(draft: FormDraft, connection: ListedEndpoint | undefined): FormDraft {
   const next = { ...draft, ...connectionPart(connection) };
-  // The prices listed for credits are not the rates of the next connection.
-  if (creditFunded(draft.connection)) next.inputPrice = next.outputPrice = '';
+  // The prices listed for credits are not the rates of the next connection, and no provider's are those of a free one.
+  if (creditFunded(draft.connection) || (isFree(next) && !isFree(draft))) next.inputPrice = next.outputPrice = '';
   if (creditFunded(connection)) next.localOnly = false;
-  return withModelFacts(withFittingEffort(next));
+  return withModelFacts(withFittingPrices(withFittingEffort(next), draft));
 }
 
 /** A preset always starts a new connection, so an approved one is never changed by choosing it. */
@@ -99,7 +99,7 @@ export function withPreset(draft: FormDraft, preset: PresetKey | 'custom'): Form
 export function withConnectionEdit(draft: FormDraft, edit: Partial<ConnectionEntries>): FormDraft {
   const base = 'baseUrl' in edit && draft.presetAllowsHttp ? withPreset(draft, 'custom') : draft;
   const presetAllowsHttp = base.presetAllowsHttp && !('privateNetwork' in edit);
-  return withFittingEffort({ ...base, ...edit, presetAllowsHttp });
+  return withFittingPrices(withFittingEffort({ ...base, ...edit, presetAllowsHttp }), draft);
 }
 
 export function withModelEdit(draft: FormDraft, edit: Partial<ModelEntries>): FormDraft {
@@ -156,6 +156,18 @@ function connectionPart(connection: ListedEndpoint | undefined) {
 
 function withFittingEffort(draft: FormDraft): FormDraft {
   return modelProtocols[draft.protocol].takesEffort ? draft : { ...draft, effort: '' };
+}
+
+/** A free server brings a price of zero along, and takes it away again. Any other price that was typed stays. */
+function withFittingPrices(draft: FormDraft, before: FormDraft): FormDraft {
+  if (isFree(draft) === isFree(before)) return draft;
+  const fitting = (price: string) => (Number(price) ? price : isFree(draft) ? '0' : '');
+  return { ...draft, inputPrice: fitting(draft.inputPrice), outputPrice: fitting(draft.outputPrice) };
+}
+
+/** A model server of one's own, like those of the local presets. Who charges for a model asks for a key. */
+function isFree({ kind, noKey, privateNetwork }: ConnectionEntries): boolean {
+  return kind !== 'provider' && noKey && privateNetwork;
 }
 
 /** Fills in what the connection knows of the model: its context window and, for credits, its prices. */

@@ -57,6 +57,24 @@ describe('what follows from an edit', () => {
       expect(left).toMatchObject({ inputPrice: '', outputPrice: '' });
     }
   });
+
+  const preset = withPreset(draftOf(), 'ollama');
+  const saved = draftOf(savedOn(localServer, 'heron-8b'), localServer);
+  const paid = { ...draftOf(undefined, provider), inputPrice: '3', outputPrice: '15' };
+  const typedHere = withModelEdit(saved, { inputPrice: '0.2' });
+  const typedThere = { ...draftOf(undefined, provider), inputPrice: '0', outputPrice: '0' };
+  test.each<[string, FormDraft, string, string]>([
+    ['comes with a server that was found', withConnection(draftOf(), localServer), '0', '0'],
+    ['comes in place of a provider’s', withConnection(paid, localServer), '0', '0'],
+    ['goes when a paid connection is chosen', withConnection(preset, provider), '', ''],
+    ['goes when a saved model moves to one', withConnection(saved, provider), '', ''],
+    ['goes with the address', withConnectionEdit(preset, { baseUrl: 'https://models.example.com/v1' }), '', ''],
+    ['goes when a key is needed', withConnectionEdit(preset, { noKey: false }), '', ''],
+    ['replaces no price that was typed for it', withConnection(typedHere, localServer), '0.2', '0'],
+    ['stays where it was typed for a provider', withConnection(typedThere, provider), '0', '0'],
+  ])('the zero price of a local server %s', (_what, { inputPrice, outputPrice }, input, output) => {
+    expect([inputPrice, outputPrice]).toEqual([input, output]);
+  });
 });
 
 describe('a connection to review', () => {

@@ -1,11 +1,12 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { agentCodeMessages, deviceCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
+import { deviceCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { removalFailures } from '@tarrowind/shared/failures/removal.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
+import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -49,7 +50,7 @@ test('each refusal of a first day names its true cause, in a home whose name wou
     projects: projectFailures.gitUnreadable,
     memory: memoryFailures.claudeSettingsDamaged,
     removal: removalFailures.developmentBuild,
-    tasks: agentCodeMessages.NATIVE_PRIVATE_MODE,
+    tasks: taskFailures.stoppedByPrivateMode,
     devices: deviceCodeMessages.NATIVE_DEVICE_PRIVATE_MODE,
   });
   expect([app.output, strayFailures(app)]).toEqual(['', []]);

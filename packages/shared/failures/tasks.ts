@@ -88,6 +88,8 @@ export const taskFailures = sentences({
   interrupted: 'Execution was interrupted. Resume this run to reconcile durable operations.',
   /** The same where there is nothing to resume. */
   brokenOff: 'This task was interrupted. Review its saved output and any file changes before starting more work.',
+  /** What the host says instead is that the mode is on, which may long be over. */
+  stoppedByPrivateMode: 'Private mode stopped this task.',
   noRoute: 'No approved route passed metadata preflight. Start a new run after checking the configured endpoints.',
   repeatedExchange:
     'This task and another agent kept exchanging the same messages or results with nothing new, so the task was stopped. Review the saved work before starting again.',

@@ -1,6 +1,8 @@
 import type { CliUsageView, RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
+import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
 import type { Locator } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
+import { normalMode } from '../../../manager/testing/records.ts';
 import { expectFocusOn } from '../../../windows/testing/open-page.ts';
 import { SHOP } from '../../testing/records.ts';
 import { approvalOf, lines, openTask, TASK } from '../testing/open-tasks.ts';
@@ -30,6 +32,19 @@ describe('the poll', () => {
     expect(await askedAtATick()).toEqual(['nativeAgent.localAgents']);
     await show('dashboard');
     expect(await askedAtATick()).toEqual([]);
+  });
+
+  test('goes on while Private mode has closed the folder, until it has ended every task', async () => {
+    const { host, answers, page, signal, tick, poll, header, callsOf } = await openTask(running);
+    answers.getPrivateMode = () => ({ ...normalMode, until: 'infinity', level: 'private' });
+    host.readiness = () => ({ state: 'private-mode', message: 'It is private.' });
+    await signal('focus');
+    await expect.poll(() => page.innerText('main')).toContain('It is private.');
+    await poll({ state: 'aborted', error: nativeCodeMessages.NATIVE_PRIVATE_MODE });
+    expect(await header()).toMatch(/^Stopped/);
+    const { length } = callsOf('nativeAgent.status');
+    await tick();
+    expect(callsOf('nativeAgent.status')).toHaveLength(length);
   });
 
   test('reads a task that has ended again until its usage is reported', async () => {

@@ -1,3 +1,4 @@
+import { computed } from '@preact/signals';
 import { pollInSight } from '../../../manager/frame/poll-in-sight.ts';
 import { ready } from '../../models/folder/folder-state.ts';
 import { activeTasks } from '../agents/ActiveTaskLink.tsx';
@@ -10,12 +11,18 @@ import { runs, selectedRun } from './task-run.ts';
 const POLL_MS = 1_800;
 const SLOW_POLL_MS = 60_000;
 
+// Until a resume is answered, the host would still tell of the interruption.
+const followed = computed(() =>
+  [...runs.value.values()].filter((run) => isLive(run.state.value) && !run.doing.value.has('resume')),
+);
+
 /**
  * Follows the unfinished tasks and the roster, for as long as someone can see them or the sidebar's link to them. The
  * task in view is followed until its usage is reported, which may be long after its end.
  */
 export function startPolling(): void {
-  pollInSight(POLL_MS, () => ready.value && isRosterInSight(), tick);
+  // Private mode closes the folder and ends its tasks, which is to be learned all the same.
+  pollInSight(POLL_MS, () => (ready.value || followed.value.length > 0) && isRosterInSight(), tick);
   const isUnreported = () => selectedRun.value?.said.value?.cliUsage?.reporting === 'unconfirmed';
   pollInSight(
     SLOW_POLL_MS,
@@ -26,8 +33,6 @@ export function startPolling(): void {
 }
 
 async function tick(): Promise<void> {
-  // Until a resume is answered, the host would still tell of the interruption.
-  const followed = [...runs.value.values()].filter((run) => isLive(run.state.value) && !run.doing.value.has('resume'));
-  await Promise.all(followed.map(readRun));
+  await Promise.all(followed.value.map(readRun));
   await pollRoster();
 }

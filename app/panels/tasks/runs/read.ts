@@ -102,8 +102,9 @@ function take(run: TaskRunEntry, status: RunStatus): void {
 }
 
 function failureOf({ state, error, recovery }: RunStatus): string | undefined {
-  // What broke off because the user stopped the task is no failure. Private mode stops it unasked, and says so.
-  if (!error || (state === 'aborted' && error !== nativeCodeMessages.NATIVE_PRIVATE_MODE)) return undefined;
+  if (error === nativeCodeMessages.NATIVE_PRIVATE_MODE) return taskFailures.stoppedByPrivateMode;
+  // What broke off because the user stopped the task is no failure.
+  if (!error || state === 'aborted') return undefined;
   // This one asks to resume the task, which is not always possible.
   if (error === taskFailures.interrupted && recovery?.state !== 'available') return taskFailures.brokenOff;
   return TarrowindCopy.error(error, { fallback: NEEDS_ATTENTION });

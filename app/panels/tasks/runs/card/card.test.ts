@@ -29,7 +29,7 @@ test.each<[string, Partial<RunStatus>, string?]>([
   [
     'why Private mode stopped it',
     { state: 'aborted', error: nativeCodeMessages.NATIVE_PRIVATE_MODE },
-    nativeCodeMessages.NATIVE_PRIVATE_MODE,
+    taskFailures.stoppedByPrivateMode,
   ],
   [
     'nothing of resuming what cannot be resumed',

@@ -29,7 +29,7 @@ export function activation(plan: PlanFacts): string {
       : `Save your work, then restart ${agent} to finish removing Vextal.`;
   }
   return plan.hostId === 'codex'
-    ? 'Start a new Codex task when you’re ready. Approve Vextal if asked.'
+    ? 'Start a new Codex task when you’re ready. Approve Vextal if asked, otherwise with /hooks.'
     : `Restart ${agent} when you’re ready. Approve Vextal if asked.`;
 }
 

@@ -64,7 +64,7 @@ export function statusTone(agent: Agent): Tone {
 export function activationGuidance(host: IntegrationHostId): string {
   switch (host) {
     case 'codex':
-      return 'Open Codex, approve Vextal’s permissions if asked, then start a new task. Recheck here to verify the connection.';
+      return 'Open Codex, approve Vextal’s permissions if asked (otherwise with /hooks), then start a new task. Recheck here to verify the connection.';
     case 'claude-code':
       return 'Start a new Claude Code session and enable Vextal if asked. Recheck here to verify the connection.';
     default:

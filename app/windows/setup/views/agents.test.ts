@@ -114,7 +114,7 @@ describe('a plan', () => {
     expect([callsOf('applyIntegration'), sent()]).toEqual([[['plan-1']], ['include-host codex']]);
     await click('Continue →');
     await click('Set up later →');
-    await shows('Codex: Start a new Codex task when you’re ready. Approve Vextal if asked.');
+    await shows('Codex: Start a new Codex task when you’re ready. Approve Vextal if asked, otherwise with /hooks.');
   });
 
   test('is discarded on the way back, which a failure of that does not bar', async () => {

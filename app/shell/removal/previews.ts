@@ -22,6 +22,8 @@ const READY_WARNINGS: Record<UninstallMode, string> = {
   'tarrowind-and-integrations':
     'Only verified Vextal-owned integrations will be removed. Recovery copies are kept for managed integration files.',
 };
+/** For whoever has Vextal manage that memory: only the app's own Memory screen hands it back, files and all. */
+export const MEMORY_STAYS_OFF = 'Claude Code’s own memory stays off. To have it back, open Memory first.';
 const BLOCKED_WARNING = 'Tarrowind will remain installed until every requested integration is safe to remove.';
 
 /** Ready unless one of its entries is blocked. */

@@ -1,5 +1,9 @@
+import { homedir } from 'node:os';
+import { cacheVersion, writeLegacyWiring } from '@tarrowind/core/integrations/codex/testing/codex-files.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test, vi } from 'vitest';
 import type { UninstallPlanPreview } from '../../windows/bridge/records/removal.ts';
+import { MEMORY_STAYS_OFF } from '../removal/previews.ts';
 import { appImageOf } from '../removal/testing/app-image.ts';
 import { pretendWindow } from '../testing/pretend-window.ts';
 import { startShell } from '../testing/start-shell.ts';
@@ -43,6 +47,25 @@ test('a development build says that it cannot remove itself, without a look at t
     blockedReason: 'Development builds must be stopped from their terminal and removed manually.',
   });
   expect(agents.claude.calls()).toEqual([]);
+});
+
+test('a ready preview tells whose memory stays off, which settings that cannot be read do not bar', async () => {
+  const { ask } = await startAsAppImage();
+  async function previewWith(settings: string) {
+    writeFiles(homedir(), { '.claude/settings.json': settings });
+    const answer = await ask('prepareTarrowindUninstall', 'tarrowind-and-integrations');
+    const { status, warning } = answer as UninstallPlanPreview;
+    return `${status}${warning.endsWith(MEMORY_STAYS_OFF) ? ', told' : ''}`;
+  }
+  const off = '{"autoMemoryEnabled":false}';
+  expect([await previewWith('{}'), await previewWith('{'), await previewWith(off)]).toEqual([
+    'ready',
+    'ready',
+    'ready, told',
+  ]);
+  writeLegacyWiring(homedir());
+  cacheVersion(homedir(), '0.9.0');
+  expect(await previewWith(off)).toBe('blocked');
 });
 
 test('of two removals at once one runs, and its answer leaves before the shutdown begins', async () => {

@@ -1,3 +1,4 @@
+import { readNativeMemoryManaged } from '@tarrowind/core/memory/takeover/claude-switch.ts';
 import type { Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import { releaseChannel } from '@tarrowind/shared/build-settings.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
@@ -13,7 +14,7 @@ import {
   type ReadyCheck,
   requireUnchanged,
 } from '../removal/inspect-app-removal.ts';
-import { previewOfBlockedApp } from '../removal/previews.ts';
+import { MEMORY_STAYS_OFF, previewOfBlockedApp } from '../removal/previews.ts';
 import { removeApp } from '../removal/remove-app.ts';
 import type { UninstallPlanner } from '../removal/uninstall-planner.ts';
 import { requireEngine, type Shell } from '../shell.ts';
@@ -74,9 +75,12 @@ async function preview(
 ): Promise<UninstallPlanPreview> {
   const app = await inspectAppRemoval(appInstallContext(shell));
   if (app.status !== 'ready') return previewOfBlockedApp(mode, app);
-  const prepared = await planner.prepare(mode, app);
+  const [prepared, { managed }] = await Promise.all([planner.prepare(mode, app), readNativeMemoryManaged()]);
   if (prepared.blockedReason) shell.log.warn(`uninstall is blocked: ${prepared.blockedReason}`);
-  if (!prepared.planId || shell.slots.isStillMain(sender)) return prepared;
+  if (!prepared.planId || shell.slots.isStillMain(sender)) {
+    const warning = `${prepared.warning} ${MEMORY_STAYS_OFF}`;
+    return managed && prepared.status === 'ready' ? { ...prepared, warning } : prepared;
+  }
   await planner.discard(prepared.planId);
   return refuse('The management window closed while preparing Tarrowind uninstall.');
 }

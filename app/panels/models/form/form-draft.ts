@@ -70,12 +70,8 @@ export function withConnection(draft: FormDraft, connection: ListedEndpoint | un
 /** A preset always starts a new connection, so an approved one is never changed by choosing it. */
 export function withPreset(draft: FormDraft, preset: PresetKey | 'custom'): FormDraft {
   if (preset === 'custom') {
-    return {
-      ...draft,
-      preset,
-      presetAllowsHttp: false,
-      privateNetwork: draft.privateNetwork && !draft.presetAllowsHttp,
-    };
+    const privateNetwork = draft.privateNetwork && !draft.presetAllowsHttp;
+    return withFittingPrices({ ...draft, preset, presetAllowsHttp: false, privateNetwork }, draft);
   }
   const { local, ...entries } = PRESETS[preset];
   const price = local ? '0' : '';
@@ -158,9 +154,10 @@ function withFittingEffort(draft: FormDraft): FormDraft {
   return modelProtocols[draft.protocol].takesEffort ? draft : { ...draft, effort: '' };
 }
 
-/** A free server brings a price of zero along, and takes it away again. Any other price that was typed stays. */
+/** A free server brings a price of zero along, but no zero passes to the next connection. What else was typed stays. */
 function withFittingPrices(draft: FormDraft, before: FormDraft): FormDraft {
-  if (isFree(draft) === isFree(before)) return draft;
+  const isNext = before.connection && before.connection.id !== draft.connection?.id;
+  if (!isNext && isFree(draft) === isFree(before)) return draft;
   const fitting = (price: string) => (Number(price) ? price : isFree(draft) ? '0' : '');
   return { ...draft, inputPrice: fitting(draft.inputPrice), outputPrice: fitting(draft.outputPrice) };
 }

@@ -60,6 +60,8 @@ describe('what follows from an edit', () => {
 
   const preset = withPreset(draftOf(), 'ollama');
   const saved = draftOf(savedOn(localServer, 'heron-8b'), localServer);
+  const withKey = { ...localServer, auth: 'bearer' } as const;
+  const keyed = draftOf(savedOn(withKey, 'heron-8b'), withKey);
   const paid = { ...draftOf(undefined, provider), inputPrice: '3', outputPrice: '15' };
   const typedHere = withModelEdit(saved, { inputPrice: '0.2' });
   const typedThere = { ...draftOf(undefined, provider), inputPrice: '0', outputPrice: '0' };
@@ -68,6 +70,8 @@ describe('what follows from an edit', () => {
     ['comes in place of a provider’s', withConnection(paid, localServer), '0', '0'],
     ['goes when a paid connection is chosen', withConnection(preset, provider), '', ''],
     ['goes when a saved model moves to one', withConnection(saved, provider), '', ''],
+    ['goes when a saved model moves there from a server with a key', withConnection(keyed, provider), '', ''],
+    ['goes with the preset', withPreset(preset, 'custom'), '', ''],
     ['goes with the address', withConnectionEdit(preset, { baseUrl: 'https://models.example.com/v1' }), '', ''],
     ['goes when a key is needed', withConnectionEdit(preset, { noKey: false }), '', ''],
     ['replaces no price that was typed for it', withConnection(typedHere, localServer), '0.2', '0'],

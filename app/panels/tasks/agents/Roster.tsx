@@ -23,6 +23,9 @@ const isUnread = computed(() => {
   return ready.value || troublePasses.value || isBeingChecked;
 });
 
+/** Private mode ends the tasks and closes the folder, so nothing would tell that they no longer run. */
+const tellsOfTasks = computed(() => readiness.value.state !== 'private-mode');
+
 export function AddAgentButton() {
   // Whatever keeps a folder from being ready comes first, and has a button of its own.
   const isFirstStep =
@@ -58,7 +61,7 @@ export function Roster() {
           )}
         </EmptyState>
       )}
-      {slots && <p class="caption">{slots}</p>}
+      {slots && tellsOfTasks.value && <p class="caption">{slots}</p>}
     </>
   );
 }
@@ -72,10 +75,10 @@ function AgentCard({ agent }: { agent: ListedAgent }) {
       <div class="agent-card-text">
         <div class="cluster">
           <h3>{name}</h3>
-          <Badge tone={pill.tone}>{pill.text}</Badge>
+          {tellsOfTasks.value && <Badge tone={pill.tone}>{pill.text}</Badge>}
         </div>
         <p>{runtimeLabel(agent, endpoints.value)}</p>
-        <p>{workloadLine(agent)}</p>
+        {tellsOfTasks.value && <p>{workloadLine(agent)}</p>}
       </div>
       <Button aria-label={`Edit ${name}`} busy={!ready.value} onClick={() => editAgent(agent)}>
         Edit

@@ -35,7 +35,9 @@ describe('the poll', () => {
   });
 
   test('goes on while Private mode has closed the folder, until it has ended every task', async () => {
-    const { host, answers, page, signal, tick, poll, header, callsOf } = await openTask(running);
+    const { host, agents, answers, page, signal, button, tick, poll, header, callsOf } = await openTask(running);
+    agents.set(builder.id, { ...builder, activeTasks: [{ runId: TASK, ...running }] });
+    await tick();
     answers.getPrivateMode = () => ({ ...normalMode, until: 'infinity', level: 'private' });
     host.readiness = () => ({ state: 'private-mode', message: 'It is private.' });
     await signal('focus');
@@ -45,6 +47,8 @@ describe('the poll', () => {
     const { length } = callsOf('nativeAgent.status');
     await tick();
     expect(callsOf('nativeAgent.status')).toHaveLength(length);
+    await button('← Agents').click();
+    expect(await page.getByRole('listitem', { name: 'Builder' }).innerText()).not.toMatch(/working|running/i);
   });
 
   test('reads a task that has ended again until its usage is reported', async () => {

@@ -24,7 +24,7 @@ export function ProjectPicker({ session }: { session: PickerSession }) {
   const actions = (
     <>
       {choices && (
-        <p class="picker-note caption">Syncs CONTRACT.md and, in a Vextal Feryl project, memories, plans and skills.</p>
+        <p class="picker-note caption">Syncs CONTRACT.md, plans and, in a Vextal Feryl project, memories and skills.</p>
       )}
       <Button onClick={close}>Cancel</Button>
       <Button

@@ -22,7 +22,7 @@ const READY_WARNINGS: Record<UninstallMode, string> = {
   'tarrowind-and-integrations':
     'Only verified Vextal-owned integrations will be removed. Recovery copies are kept for managed integration files.',
 };
-/** For whoever has Vextal manage that memory: only the app's own Memory screen hands it back, files and all. */
+/** Whether a takeover turned it off or its owner did, the settings don't tell. Memory turns it on again for both. */
 export const MEMORY_STAYS_OFF = 'Claude Code’s own memory stays off. To have it back, open Memory first.';
 const BLOCKED_WARNING = 'Tarrowind will remain installed until every requested integration is safe to remove.';
 

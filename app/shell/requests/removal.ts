@@ -75,12 +75,11 @@ async function preview(
 ): Promise<UninstallPlanPreview> {
   const app = await inspectAppRemoval(appInstallContext(shell));
   if (app.status !== 'ready') return previewOfBlockedApp(mode, app);
-  const [prepared, { managed }] = await Promise.all([planner.prepare(mode, app), readNativeMemoryManaged()]);
+  const [planned, { managed }] = await Promise.all([planner.prepare(mode, app), readNativeMemoryManaged()]);
+  const staysOff = managed && planned.status === 'ready';
+  const prepared = staysOff ? { ...planned, warning: `${planned.warning} ${MEMORY_STAYS_OFF}` } : planned;
   if (prepared.blockedReason) shell.log.warn(`uninstall is blocked: ${prepared.blockedReason}`);
-  if (!prepared.planId || shell.slots.isStillMain(sender)) {
-    const warning = `${prepared.warning} ${MEMORY_STAYS_OFF}`;
-    return managed && prepared.status === 'ready' ? { ...prepared, warning } : prepared;
-  }
+  if (!prepared.planId || shell.slots.isStillMain(sender)) return prepared;
   await planner.discard(prepared.planId);
   return refuse('The management window closed while preparing Tarrowind uninstall.');
 }

@@ -219,6 +219,8 @@ export interface MemorySyncDelivery {
   mode: 'skipped' | 'removed' | 'index';
   agentsMd: boolean | null;
   prompt: AgentsMdPrompt;
+  /** This computer's Codex reads other files for want of an AGENTS.md. */
+  codexFallsBack?: boolean;
   hosts: HostDeliveryStatus[];
   result: DeliveryResult | null;
   error: Sentence | null;

@@ -72,7 +72,7 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
 }
 
 /** Whether nobody but us has a line in it. What a person writes in one worktree is to come into the others. */
-export async function isAgentsMdOurs({ roots }: ExcludeLocation): Promise<boolean> {
+export async function isAgentsMdOurs({ roots }: Pick<ExcludeLocation, 'roots'>): Promise<boolean> {
   const found = await Promise.all(roots.map((root) => probeDeliveryPath(join(root, AGENTS_FILE))));
   return found.every((file) => file.kind === 'missing' || (file.kind === 'file' && isOursAlone(file.text)));
 }

@@ -1,4 +1,4 @@
-import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
@@ -47,6 +47,16 @@ test('an agent that only one has keeps its memories in the folder that both shar
   await settle();
   const rules = ['.agents/rules/vextal-shared-memory.md', '.devin/rules/vextal-shared-memory.md'];
   expect(Object.keys(readFiles(a.ferylRoot))).toEqual(expect.arrayContaining(rules));
+  await expectRest();
+});
+
+test('neither makes an AGENTS.md that would keep the Codex of one from the files that it reads in place of that', async () => {
+  const { a, b, settle, expectRest } = await setUp();
+  rmSync(join(a.ferylRoot, 'AGENTS.md'));
+  a.write('.codex/config.toml', 'project_doc_fallback_filenames = ["CLAUDE.md"]\n');
+  b.write('.codex/config.toml', '');
+  await settle();
+  expect(existsSync(join(a.ferylRoot, 'AGENTS.md'))).toBe(false);
   await expectRest();
 });
 

@@ -38,13 +38,13 @@ export async function readMemorySyncState({ ferylRoot, home, projectId }: SyncWo
   return others.filter(({ project_id }) => [ownProject, projectId].includes(project_id)).reduce(takeUpDecisions, state);
 }
 
-/** The agents of other computers to which a cloud carries the folder: they read the shared memories there too. */
-export async function readHostsElsewhere({ ferylRoot, home }: Pick<SyncWorkspace, 'ferylRoot' | 'home'>) {
+/** Of other computers to which a cloud carries the folder: their agents read the shared memories there too. */
+export async function readReportsElsewhere({ ferylRoot, home }: Pick<SyncWorkspace, 'ferylRoot' | 'home'>) {
   const folder = join(ferylRoot, '.vextal');
   // Most folders have one computer, whose state may be megabytes to parse.
   if ((await namesOfOthers(folder)).length === 0) return [];
   const { others } = await readStates(folder, home);
-  return others.flatMap(({ lastReport }) => lastReport?.hosts.map(({ host }) => host) ?? []);
+  return others.flatMap(({ lastReport }) => lastReport ?? []);
 }
 
 /**

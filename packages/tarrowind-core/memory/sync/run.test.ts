@@ -219,6 +219,23 @@ test('an AGENTS.md that Git shares, or is about to, carries memories only after 
   expect(read('AGENTS.md')).toContain('Refund rounding');
 });
 
+test('no AGENTS.md is made unasked that would keep Codex from the files that it reads in place of one', async () => {
+  const { computer } = await oneComputer();
+  const file = join(computer.ferylRoot, 'AGENTS.md');
+  rmSync(file);
+  const isMade = async (folder: string, files: string) => {
+    computer.write(`${folder}.codex/config.toml`, `project_doc_fallback_filenames = [${files}]\n`);
+    await computer.sync();
+    return existsSync(file);
+  };
+  expect(await isMade('', '')).toBe(true);
+  expect(await isMade('', '"CLAUDE.md"')).toBe(false);
+  expect(await isMade('', '')).toBe(true);
+  expect(await isMade('shop/', '"RULES.md"')).toBe(false);
+  await computer.choose((state) => Object.assign(state.delivery, { agentsMd: true, prompt: 'answered' }));
+  expect(await isMade('shop/', '"RULES.md"')).toBe(true);
+});
+
 test('a paid account has no index and no quota, and each plan is made a plan once', async () => {
   const { scene, computer, read } = await fullHome();
   await computer.sync();

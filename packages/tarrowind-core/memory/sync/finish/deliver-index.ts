@@ -4,16 +4,19 @@ import { join } from 'node:path';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { memoryFailures, openElsewhere } from '@tarrowind/shared/failures/memory.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
+import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { FERYL_HOST_ORDER, memoryHosts, type SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { applyIndexDelivery, releaseAgentsMd, removeIndexDelivery } from '../../delivery/apply-delivery.ts';
 import type { DeliveryPlan } from '../../delivery/delivery-plan.ts';
 import { IN_USE } from '../../delivery/edit-file.ts';
-import { type AgentsMdTracking, checkAgentsMdTracking } from '../../delivery/git-queries.ts';
+import { type AgentsMdTracking, checkAgentsMdTracking, isAgentsMdOurs } from '../../delivery/git-queries.ts';
 import { planIndexDelivery } from '../../delivery/plan-delivery.ts';
+import { hostReadLimits } from '../../host-files/host-reader.ts';
 import { isHostIncluded } from '../../store/state.ts';
-import { readHostsElsewhere } from '../../store/state-file.ts';
+import { readReportsElsewhere } from '../../store/state-file.ts';
 import { documentHosts, isFrozenDocument } from '../document-metadata.ts';
 import { heldDocuments } from '../held-back/held-back.ts';
 import type { LiveDocument } from '../live-documents.ts';
@@ -26,6 +29,9 @@ const HOST_FOLDERS: Record<SyncedHost, string[]> = {
   antigravity: ['.gemini/antigravity'],
   windsurf: ['.codeium/windsurf', '.devin', '.windsurf'],
 };
+
+/** In Codex's settings: what it reads for want of an AGENTS.md. */
+const FALLBACKS = /^[ \t]*project_doc_fallback_filenames[ \t]*=[ \t]*\[(?![ \t]*\])/m;
 
 /** The agents that have a folder in the home, and those that the user included. */
 export async function findDeliveryHosts({ options, state }: Run): Promise<SyncedHost[]> {
@@ -60,15 +66,19 @@ export async function deliverIndex(run: Run, hosts: SyncedHost[]): Promise<void>
 async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> {
   const { report } = run;
   const { delivery, dryRun } = report;
-  // Until the user says, AGENTS.md may carry the index only while Git does not share it with others.
+  const elsewhere = await readReportsElsewhere(run.options);
+  // Until the user says, AGENTS.md may carry the index only while Git does not share it with others, and hides no rules.
   const decided = run.state.delivery.agentsMd;
   const tracking = decided === null ? await checkAgentsMdTracking(run.options.ferylRoot) : undefined;
-  const agentsMdDelivery = decided ?? tracking?.enabled ?? false;
+  if (tracking) delivery.codexFallsBack = await codexFallsBack(run);
+  const mayHideRules = [report, ...elsewhere].some((one) => one.delivery.codexFallsBack);
+  const hidesRules = mayHideRules && (await isAgentsMdOurs({ roots: [run.options.ferylRoot] }));
+  const agentsMdDelivery = decided ?? (tracking?.enabled === true && !hidesRules);
   delivery.agentsMd = agentsMdDelivery;
   const isHeld = heldDocuments(run);
   const plan = await planIndexDelivery({
     ferylRoot: run.options.ferylRoot,
-    detectedHosts: [...detectedHosts, ...(await readHostsElsewhere(run.options))],
+    detectedHosts: [...detectedHosts, ...elsewhere.flatMap(({ hosts }) => hosts.map(({ host }) => host))],
     agentsMdDelivery,
     paid: false,
     notes: notesByImportance(run)
@@ -91,6 +101,14 @@ async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> 
   for (const { path, reason } of delivery.result.skipped) {
     if (reason === IN_USE.skipped) report.errors.push(openElsewhere.of({ path }));
   }
+}
+
+async function codexFallsBack({ options: { home, ferylRoot } }: Run): Promise<boolean> {
+  const settings = [home, ferylRoot].map(async (folder) => {
+    const file = await realpathOrResolved(join(folder, '.codex/config.toml'));
+    return readBoundedFileNoFollow(file, hostReadLimits.settingsFileBytes);
+  });
+  return (await Promise.all(settings)).some((read) => read.kind === 'ok' && FALLBACKS.test(read.text));
 }
 
 /** While the user has yet to commit their AGENTS.md, it is a question only if an agent reads the index nowhere else. */

@@ -24,7 +24,8 @@ test('what is forgotten in one checkout is gone from the next, and outages and p
   for (const root of [shop, second]) writeWorkspace(root);
   remember(shop, 'harbour.md', FORGOTTEN);
   remember(join(homedir(), 'diary'), 'MEMORY.md', `- ${PRIVATE}`);
-  const tells = (root: string) => readFileSync(join(root, '.vextal/agent-memory.md'), 'utf8').includes(FORGOTTEN);
+  const tells = (root: string) =>
+    readFileSync(join(root, '.claude/rules/vextal-shared-memory.md'), 'utf8').includes(FORGOTTEN);
   const startAgentIn = (cwd: string) => tarrowindRequest('session.report', { cwd, host: 'claude-code' });
 
   const app = await launch(AT_LOGIN);

@@ -20,8 +20,8 @@ interface GitCall {
 
 /**
  * Asks Git what changes nothing, about a folder that nobody has approved. Even a repository that was unpacked rather than
- * cloned gets none of its programs run by the questions that we have: `ls-files`, `check-ignore`, `rev-parse`, `config`,
- * `worktree list`.
+ * cloned gets none of its programs run by the questions that we have: `ls-files`, `cat-file`, `check-ignore`,
+ * `rev-parse`, `config`, `worktree list`.
  */
 export async function askGit(
   folder: string,

@@ -97,11 +97,11 @@ test('what stops memory sync is what the person reads', async () => {
   expect(await read('feryl.importCursorExport')).toBe(memoryFailures.largeExport);
 
   // The pass after a refused choice may have written it.
-  await removeTree(join(root, 'CLAUDE.md'));
-  failEffectsIn('.CLAUDE.md', 'EACCES');
+  await removeTree(join(root, '.claude'));
+  failEffectsIn('.vextal-shared-memory.md', 'EACCES');
   await standIn.fault({ path: '/feryl/suppressions', status: 503 });
   const { errors, delivery } = (await ask('feryl.syncNow')) as FerylSyncReport;
-  const locked = lockedIndex.of({ file: 'CLAUDE.md', agent: 'Claude Code' });
+  const locked = lockedIndex.of({ file: 'vextal-shared-memory.md', agent: 'Claude Code' });
   expect([errors, delivery.error]).toEqual([[appFailures.outage, locked], locked]);
   expect(TarrowindCopy.error(locked, { fallback })).toBe(locked);
   watchEffects();

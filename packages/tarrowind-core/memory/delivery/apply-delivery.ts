@@ -113,13 +113,21 @@ function editFor(op: DeliveryOp): Edit {
         return saysTheSame(current ?? '', next) ? current : next;
       };
     case 'remove_section':
-      return withoutSection;
+      return op.committed === undefined ? withoutSection : toCommitted(op.committed);
     case 'remove_owned':
       return (current) => (mayReplace(current) ? null : NOT_OWNED);
   }
 }
 
 const withoutSection: Edit = (current) => current && (stripManagedSections(current) || null);
+
+function toCommitted(committed: string): Edit {
+  return (current) => {
+    const rest = stripManagedSections(current ?? '');
+    // Only Git knows whether there was an end to the last line above the section.
+    return current && (committed.endsWith('\n') ? rest : rest.replace(/\r?\n$/, ''));
+  };
+}
 
 async function tidyWorkspace(root: string): Promise<void> {
   await removeUnfinishedEdits(root);

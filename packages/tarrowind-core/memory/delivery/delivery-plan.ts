@@ -14,6 +14,8 @@ export interface WriteOp {
 export interface RemoveOp {
   op: 'remove_section' | 'remove_owned';
   target: DeliveryTarget;
+  /** What Git has there, so that the file doesn't count as changed afterwards. */
+  committed?: string;
 }
 
 export type DeliveryOp = WriteOp | RemoveOp;
@@ -40,7 +42,7 @@ export class FerylDeliveryInvariantError extends Failure {
 
 export const isWrite = (op: DeliveryOp): op is WriteOp => 'content' in op;
 
-/** Above all: no agent reads the index twice, and none is said to have it without a file that carries it. */
+/** Above all: no agent is given the index twice, and none is said to have it without a file that carries it. */
 export function checkDeliveryInvariants(plan: DeliveryPlan, detectedHosts: readonly SyncedHost[]): void {
   const paths = plan.ops.map(({ target }) => target.path);
   const twice = paths.find((path, at) => paths.indexOf(path) !== at);

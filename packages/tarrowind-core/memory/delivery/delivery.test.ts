@@ -1,15 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import {
-  appendFileSync,
-  chmodSync,
-  mkdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { appendFileSync, chmodSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
@@ -18,19 +9,23 @@ import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/te
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, test, vi } from 'vitest';
-import { OWNED_MARKER } from '../shared-index/targets.ts';
+import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
+import { END_MARKER, OWNED_MARKER, START_MARKER } from '../shared-index/targets.ts';
 import { applyIndexDelivery, releaseAgentsMd, removeIndexDelivery } from './apply-delivery.ts';
 import { checkDeliveryInvariants, type DeliveryPlan } from './delivery-plan.ts';
 import { checkAgentsMdTracking } from './git-queries.ts';
-import { CLAUDE_IMPORT_SECTION } from './managed-section.ts';
 import { type DeliveryRequest, planIndexDelivery } from './plan-delivery.ts';
 
 const ALL = ['antigravity', 'windsurf', 'cursor', 'codex', 'claude', 'unknown'];
-const CLAUDE = '.vextal/agent-memory.md';
+const CLAUDE = '.claude/rules/vextal-shared-memory.md';
 const CURSOR = '.cursor/rules/vextal-shared-memory.mdc';
 const DEVIN = '.devin/rules/vextal-shared-memory.md';
 const AGENTS = '.agents/rules/vextal-shared-memory.md';
 const NOTE_ID = randomUUID();
+
+/** What earlier versions made for Claude Code. */
+const FORMER_INDEX = { '.vextal/agent-memory.md': `${OWNED_MARKER}\n` };
+const IMPORT = `${START_MARKER}\n@.vextal/agent-memory.md\n${END_MARKER}\n`;
 
 const git = (root: string, ...args: string[]) => execFileSync('git', args, { cwd: root, stdio: 'pipe' }).toString();
 const untracked = (root: string) => git(root, 'ls-files', '--others', '--exclude-standard').split('\n').filter(Boolean);
@@ -58,18 +53,17 @@ test('the index comes, moves to rule files and goes, and the workspace is as it 
   const root = repository(mine);
   const before = readFiles(root);
 
-  expect(await deliver(root)).toMatchObject({ written: ['AGENTS.md', CLAUDE, 'CLAUDE.md'], excludeUpdated: true });
+  expect(await deliver(root)).toMatchObject({ written: ['AGENTS.md', CLAUDE], excludeUpdated: true });
   expect(filesOf(root)['AGENTS.md']).toMatch(
     /^# Mine\r\n\n<!--.*- Déploiement: Never on Fridays \(id [\da-f-]{36}\)\n<!--.*-->\n$/s,
   );
-  expect(filesOf(root)['CLAUDE.md']).toBe(`${CLAUDE_IMPORT_SECTION}\n`);
-  expect(await deliver(root)).toMatchObject({ written: [], unchanged: { length: 3 }, excludeUpdated: false });
+  expect(await deliver(root)).toMatchObject({ written: [], unchanged: { length: 2 }, excludeUpdated: false });
 
   const moved = await deliver(root, { agentsMdDelivery: false });
   expect(moved).toMatchObject({ written: [CURSOR, DEVIN, AGENTS], removed: ['AGENTS.md'], skipped: [] });
-  expect(untracked(root)).toEqual(['AGENTS.md', 'CLAUDE.md']);
+  expect(untracked(root)).toEqual(['AGENTS.md']);
 
-  expect((await removeIndexDelivery(root)).removed).toEqual(['CLAUDE.md', CLAUDE, CURSOR, DEVIN, AGENTS]);
+  expect((await removeIndexDelivery(root)).removed).toEqual([CLAUDE, CURSOR, DEVIN, AGENTS]);
   expect(readFiles(root)).toEqual(before);
 });
 
@@ -78,13 +72,8 @@ describe('each agent gets one index, or a reason', () => {
   const off = { agentsMdDelivery: false };
 
   test.each<[string, FolderContents, Partial<DeliveryRequest>, object]>([
-    ['an import of AGENTS.md', { 'CLAUDE.md': ' @./AGENTS.md\r\n' }, {}, { claude: 'AGENTS.md' }],
-    [
-      'an import of an AGENTS.md without index',
-      { 'CLAUDE.md': '@AGENTS.md' },
-      { detectedHosts: ['claude'] },
-      { claude: CLAUDE },
-    ],
+    ['an AGENTS.md that others need', {}, {}, { claude: CLAUDE, codex: 'AGENTS.md', cursor: 'AGENTS.md' }],
+    ['one that nobody needs', {}, { detectedHosts: ['claude', 'cursor'] }, { claude: CLAUDE, cursor: CURSOR }],
     ['an override', { 'AGENTS.override.md': '' }, {}, { claude: CLAUDE, codex: shadowed, cursor: shadowed }],
     ['an override, no consent', { 'AGENTS.override.md': '' }, off, { codex: shadowed, cursor: CURSOR }],
     ['no consent', {}, off, { codex: 'search_only: no project-scoped channel besides AGENTS.md', windsurf: DEVIN }],
@@ -101,7 +90,7 @@ describe('each agent gets one index, or a reason', () => {
       off,
       { cursor: expect.stringMatching(/not ours/) },
     ],
-    ['a folder', { 'CLAUDE.md/a': '' }, {}, { claude: 'needs_attention: CLAUDE.md is not a regular file' }],
+    ['a folder', { 'AGENTS.md/a': '' }, {}, { codex: 'needs_attention: AGENTS.md is not a regular file' }],
     ['UTF-16', { 'AGENTS.md': '#\0 \0' }, {}, { codex: 'needs_attention: AGENTS.md is not saved as UTF-8' }],
     ['a huge file', { 'AGENTS.md': 'x'.repeat(2 ** 21 + 1) }, {}, { codex: expect.stringMatching(/too large/) }],
     ['a paid account', {}, { paid: true }, { claude: 'paid_no_index: paid accounts use resolve' }],
@@ -126,14 +115,14 @@ test('nothing is written or removed through a link or into a pipe, even one made
   const before = readFiles(elsewhere);
   const planned = await plan(root, { agentsMdDelivery: false });
   symlinkSync(join(elsewhere, '.cursor'), join(root, '.cursor'));
-  symlinkSync(join(elsewhere, 'CLAUDE.md'), join(root, 'CLAUDE.md'));
   execFileSync('mkfifo', [join(root, 'AGENTS.md')]);
-  writeFiles(root, { [DEVIN]: 'mine' });
+  writeFiles(root, { [DEVIN]: 'mine', '.claude/rules/mine.md': '' });
+  symlinkSync(join(elsewhere, CLAUDE), join(root, CLAUDE));
 
-  expect((await applyIndexDelivery(planned)).skipped).toEqual([
+  expect((await applyIndexDelivery(planned)).skipped).toMatchObject([
+    { path: CLAUDE, reason: 'not a regular file' },
     { path: CURSOR, reason: 'parent is not a plain directory' },
     { path: DEVIN, reason: 'file is not owned by Vextal Feryl' },
-    { path: 'CLAUDE.md', reason: 'not a regular file' },
   ]);
   expect((await plan(root)).hosts[2]).toMatchObject({
     reason: 'AGENTS.md is not a regular file',
@@ -150,38 +139,31 @@ test('nothing is written or removed through a link or into a pipe, even one made
   expect(readFiles(elsewhere)).toEqual(before);
 });
 
-test.each([
-  ['even alone and leading nowhere yet', ['claude'], 'AGENTS.md', {}],
-  ['even where an override hides it from Codex', ['claude', 'codex'], './AGENTS.md', { 'AGENTS.override.md': '' }],
-])('a CLAUDE.md that links to AGENTS.md brings Claude Code the index, %s', async (_, detectedHosts, link, files) => {
-  const root = repository(files);
-  symlinkSync(link, join(root, 'CLAUDE.md'));
-  const before = filesOf(root);
+describe('the import that earlier versions left in CLAUDE.md', () => {
+  const rules = '# Rules\n\n- Use tabs.\n';
+  const formatted = `${rules}\n${IMPORT.replace(/\n(?=.)/g, '\n\n')}`;
+  const section = buildSharedMemoryIndex('agents_md', [], []).text;
+  const colleagues = { 'AGENTS.md': 'Use tabs.\n' };
 
-  const allowed = await plan(root, { detectedHosts });
-  expect(routes(allowed).claude).toBe('AGENTS.md');
-  expect((await applyIndexDelivery(allowed)).written).toEqual(['AGENTS.md']);
-  expect(readFileSync(join(root, 'CLAUDE.md'), 'utf8')).toContain('Never on Fridays');
-
-  const withdrawn = await plan(root, { detectedHosts, agentsMdDelivery: false });
-  expect(routes(withdrawn).claude).toMatch(/^search_only/);
-  await applyIndexDelivery(withdrawn);
-  expect(filesOf(root)).toEqual(before);
-});
-
-test('of the links in place of CLAUDE.md, only one to the AGENTS.md beside it counts', async () => {
-  const root = repository();
-  const alias = join(temporaryFolder(), 'alias');
-  symlinkSync(root, alias);
-  const linkedTo = async (target: string) => {
-    rmSync(join(root, 'CLAUDE.md'), { force: true });
-    symlinkSync(target, join(root, 'CLAUDE.md'));
-    return routes(await plan(root)).claude;
-  };
-  expect(await linkedTo(join(alias, 'AGENTS.md'))).toBe('AGENTS.md');
-  expect(await linkedTo('docs/AGENTS.md')).toBe('needs_attention: CLAUDE.md is not a regular file');
-  mkdirSync(join(root, 'AGENTS.md'));
-  expect(await linkedTo('AGENTS.md')).toBe('needs_attention: AGENTS.md is not a regular file');
+  test.each<[string, FolderContents, string, string | undefined, string]>([
+    ['goes with the file that was made for it', {}, IMPORT, undefined, ''],
+    ['leaves no change', { 'CLAUDE.md': rules }, `${rules}\n${IMPORT}`, rules, ''],
+    ['… by way of a formatter', { 'CLAUDE.md': rules }, formatted, rules, ''],
+    ['… where the last line has no end', { 'CLAUDE.md': 'Use tabs.' }, `Use tabs.\n\n${IMPORT}`, 'Use tabs.', ''],
+    ['… in an empty file', { 'CLAUDE.md': '' }, IMPORT, '', ''],
+    ['stays where it was committed', { 'CLAUDE.md': formatted }, formatted, formatted, ''],
+    ['… even alone', { 'CLAUDE.md': IMPORT }, IMPORT, IMPORT, ''],
+    ['… but hides no rules', { 'CLAUDE.md': IMPORT, ...colleagues }, IMPORT, undefined, ' D CLAUDE.md\n'],
+    ['is no section that a tool has copied', {}, section, section, '?? CLAUDE.md\n'],
+  ])('%s', async (_, committed, text, expected, status) => {
+    const root = repository(committed);
+    git(root, 'add', '.');
+    git(root, '-c', 'user.name=Test', '-c', 'user.email=test@vextal.example', 'commit', '--allow-empty', '-m', 'Begin');
+    writeFiles(root, { 'CLAUDE.md': text, ...FORMER_INDEX });
+    await deliver(root, { detectedHosts: ['claude'] });
+    expect([filesOf(root)['CLAUDE.md'], git(root, 'status', '--short')]).toEqual([expected, status]);
+    expect(filesOf(root)).not.toHaveProperty(Object.keys(FORMER_INDEX));
+  });
 });
 
 test('a rule file that a merge left in conflict is written anew', async () => {
@@ -199,18 +181,18 @@ test('what a formatter has wrapped stays until the memories change, and Git goes
   const [root, fresh] = [repository(), repository()];
   const wrapped = (line: string) => (/^[<#]/.test(line) ? `\n${line}\n` : line.replace(/(?<!^-) /g, '\n  '));
   await deliver(root);
-  for (const name of ['AGENTS.md', 'CLAUDE.md', CLAUDE]) {
+  for (const name of ['AGENTS.md', CLAUDE]) {
     const lines = readFileSync(join(root, name), 'utf8').split('\n');
     writeFiles(root, { [name]: `${lines.map(wrapped).join('\n').trim()}\n` });
   }
   await releaseAgentsMd(root);
-  expect(await deliver(root)).toMatchObject({ written: [], removed: [], unchanged: { length: 3 } });
-  expect(untracked(root)).toEqual(['CLAUDE.md']);
+  expect(await deliver(root)).toMatchObject({ written: [], removed: [], unchanged: { length: 2 } });
+  expect(untracked(root)).toEqual([]);
 
   const notes = [{ id: 'n2', title: 'News' }];
   expect((await deliver(root, { notes })).written).toEqual(['AGENTS.md', CLAUDE]);
   await deliver(fresh, { notes });
-  expect(filesOf(root)).toEqual({ ...filesOf(fresh), 'CLAUDE.md': filesOf(root)['CLAUDE.md'] });
+  expect(filesOf(root)).toEqual(filesOf(fresh));
 });
 
 test('a rule file with a line by hand is left as it is, and still kept out of Git', async () => {
@@ -258,14 +240,14 @@ test('two workspaces of one repository share the exclude block, and a line by ha
 test('what leaves one worktree stays out of Git in the other, until that is the only one', async () => {
   const { main, worktree } = checkoutWithWorktree(temporaryFolder());
   for (const root of [main, worktree]) await deliver(root);
-  expect(untracked(worktree)).toEqual(['CLAUDE.md']);
+  expect(untracked(worktree)).toEqual([]);
   await removeIndexDelivery(main);
-  expect(untracked(worktree)).toEqual(['CLAUDE.md']);
+  expect(untracked(worktree)).toEqual([]);
   await deliver(main);
   await removeIndexDelivery(worktree);
-  expect(untracked(main)).toEqual(['CLAUDE.md']);
+  expect(untracked(main)).toEqual([]);
 
-  git(main, 'worktree', 'remove', '--force', worktree);
+  git(main, 'worktree', 'remove', worktree);
   await removeIndexDelivery(main);
   expect(readFileSync(join(main, '.git/info/exclude'), 'utf8')).not.toContain('vextal');
 });
@@ -274,7 +256,7 @@ test('Git sees an AGENTS.md once a person writes there, and no worktree keeps me
   const { main, worktree } = checkoutWithWorktree(temporaryFolder());
   for (const root of [main, worktree]) await deliver(root);
   await releaseAgentsMd(main);
-  expect([untracked(main), untracked(worktree)]).toEqual([['CLAUDE.md'], ['CLAUDE.md']]);
+  expect([untracked(main), untracked(worktree)]).toEqual([[], []]);
 
   appendFileSync(join(main, 'AGENTS.md'), 'Use tabs.\n');
   const published = new Set<string>();
@@ -286,7 +268,7 @@ test('Git sees an AGENTS.md once a person writes there, and no worktree keeps me
   await releaseAgentsMd(worktree);
   watchEffects();
   expect([...published].join()).not.toContain('Never on Fridays');
-  expect([untracked(main), untracked(worktree)]).toEqual([['AGENTS.md', 'CLAUDE.md'], ['CLAUDE.md']]);
+  expect([untracked(main), untracked(worktree)]).toEqual([['AGENTS.md'], []]);
   expect([filesOf(main)['AGENTS.md'], filesOf(worktree)['AGENTS.md']]).toEqual(['Use tabs.\n', undefined]);
   for (const root of [main, worktree]) {
     expect(await checkAgentsMdTracking(root)).toMatchObject({ enabled: false, promptUser: true });
@@ -302,9 +284,9 @@ test('what a person writes while the index is being delivered does not publish i
   const next = await plan(root);
   appendFileSync(join(root, 'AGENTS.md'), 'Use tabs.\n');
   await applyIndexDelivery(next);
-  expect(untracked(root)).toEqual(['CLAUDE.md']);
+  expect(untracked(root)).toEqual([]);
   await releaseAgentsMd(root);
-  expect([untracked(root), filesOf(root)['AGENTS.md']]).toEqual([['AGENTS.md', 'CLAUDE.md'], 'Use tabs.\n']);
+  expect([untracked(root), filesOf(root)['AGENTS.md']]).toEqual([['AGENTS.md'], 'Use tabs.\n']);
 });
 
 test.each(['.gitignore', '.git/info/exclude'])(
@@ -324,7 +306,7 @@ test.each(['.gitignore', '.git/info/exclude'])(
 );
 
 test('works outside Git', async () => {
-  expect(await deliver(temporaryFolder())).toMatchObject({ written: { length: 3 }, excludeUpdated: false });
+  expect(await deliver(temporaryFolder())).toMatchObject({ written: { length: 2 }, excludeUpdated: false });
 });
 
 test('an AGENTS.md that Git tracks, or may track, needs the consent of the user', async () => {
@@ -382,8 +364,8 @@ test('no question to Git runs a program that a repository names', async () => {
 });
 
 test('a kill at any moment leaves whole files and none for Git to publish, and the next pass finishes', async () => {
-  const mine = { 'AGENTS.md': 'mine\n', 'CLAUDE.md': `also mine\n\n${CLAUDE_IMPORT_SECTION}\n` };
-  const files = { ...mine, [CURSOR]: `${OWNED_MARKER}\n` };
+  const mine = { 'AGENTS.md': 'mine\n', 'CLAUDE.md': `also mine\n\n${IMPORT}` };
+  const files = { ...mine, ...FORMER_INDEX, [CURSOR]: `${OWNED_MARKER}\n` };
   const work = (root: string) => deliver(root, { detectedHosts: ['claude', 'codex'] });
   const undisturbed = repository(files);
   await work(undisturbed);

@@ -42,12 +42,25 @@ export async function mayBeTracked(file: string): Promise<boolean> {
 
 /** In doubt it may. */
 async function mayBeInIndex(file: string): Promise<boolean> {
+  return (await findInIndex(file)).code !== 1;
+}
+
+/** What Git has of a file: null where it has none, and undefined in doubt. */
+export async function textInIndex(file: string): Promise<string | null | undefined> {
+  const { code, stdout } = await findInIndex(file);
+  const [, blob] = /^\d+ (\w+)/.exec(stdout) ?? [];
+  if (!blob) return code === 1 ? null : undefined;
+  const version = await runGitQuery(dirname(file), ['cat-file', 'blob', blob]);
+  return version.code === 0 ? version.stdout : undefined;
+}
+
+async function findInIndex(file: string): Promise<GitAnswer> {
   const path = join(await realpathOrResolved(dirname(file)), basename(file));
   const checkout = await findCheckout(dirname(path));
-  if (!checkout) return false;
+  if (!checkout) return { code: 1, stdout: '' };
   // Some file systems find a file under another spelling than the one that Git has.
   const pattern = `:(literal,icase)${posixRelative(checkout, path)}`;
-  return (await runGitQuery(checkout, ['ls-files', '--error-unmatch', '--', pattern])).code !== 1;
+  return runGitQuery(checkout, ['ls-files', '--stage', '--error-unmatch', '--', pattern]);
 }
 
 /**

@@ -1,17 +1,16 @@
 /**
- * Our section in AGENTS.md and CLAUDE.md, on byte text. A start marker counts only as a whole line, a section
- * begins at the last one before its end, and what a person wrote into it is moved out rather than lost. A merge conflict
- * about nothing but our own lines goes with them.
+ * Our section in AGENTS.md, and in CLAUDE.md that of earlier versions, on byte text. A start marker counts only as a whole
+ * line, a section begins at the last one before its end, and what a person wrote into it is moved out rather than lost. A
+ * merge conflict about nothing but our own lines goes with them.
  */
 import { saysTheSame, withoutIndex } from '../shared-index/index-body.ts';
 import { END_MARKER, START_MARKER } from '../shared-index/targets.ts';
 import { linesOf, splitMark, toByteText } from './file-text.ts';
 import { conflictMarker, settleConflicts } from './merge-conflicts.ts';
-import { CLAUDE_INDEX_FILE } from './owned-files.ts';
+import { FORMER_INDEX_FILE } from './owned-files.ts';
 
-const CLAUDE_IMPORT = `@${CLAUDE_INDEX_FILE}`;
-const IMPORTS = new RegExp(`(?<!\\S)${RegExp.escape(CLAUDE_IMPORT)}(?!\\S)`, 'g');
-export const CLAUDE_IMPORT_SECTION = [START_MARKER, CLAUDE_IMPORT, END_MARKER].join('\n');
+export const FORMER_IMPORT = `@${FORMER_INDEX_FILE}`;
+const IMPORTS = new RegExp(`(?<!\\S)${RegExp.escape(FORMER_IMPORT)}(?!\\S)`, 'g');
 
 /** Some formatters take it for a part of the list above, and append it to the last line of that. */
 const END_WITHIN = new RegExp(`(?<!\\S)${END_MARKER}(?:[ \\t]*$|(?=\\s))`, 'm');
@@ -32,6 +31,11 @@ interface Section {
 
 export function hasManagedSection(text: string): boolean {
   return findSections(splitMark(text)[1]).length > 0;
+}
+
+/** What a tool has copied from AGENTS.md is another section. */
+export function hasFormerImport(text: string): boolean {
+  return findSections(splitMark(text)[1]).some(({ lines }) => lines.join('').includes(FORMER_IMPORT));
 }
 
 /** Whether nobody but us has a line in it. */

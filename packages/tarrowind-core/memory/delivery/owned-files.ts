@@ -7,13 +7,14 @@ import { OWNED_FILE_LINES, OWNED_MARKER } from '../shared-index/targets.ts';
 import { linesOf, splitMark, statusOf } from './file-text.ts';
 import { conflictMarker } from './merge-conflicts.ts';
 
-export const CLAUDE_INDEX_FILE = '.vextal/agent-memory.md';
+/** Where earlier versions had the index for Claude Code, with an import in CLAUDE.md that led there. */
+export const FORMER_INDEX_FILE = '.vextal/agent-memory.md';
 /** The project's own. It holds the index only in a section. */
 export const AGENTS_FILE = 'AGENTS.md';
 
 /** Where an agent has two, the second is the older place. Codex has none. */
 const RULE_FILES: Record<SyncedHost, readonly string[]> = {
-  claude: [CLAUDE_INDEX_FILE],
+  claude: ['.claude/rules/vextal-shared-memory.md'],
   codex: [],
   cursor: ['.cursor/rules/vextal-shared-memory.mdc'],
   windsurf: ['.devin/rules/vextal-shared-memory.md', '.windsurf/rules/vextal-shared-memory.md'],
@@ -27,6 +28,7 @@ export const DELIVERY_HOSTS = Object.keys(RULE_FILES) as SyncedHost[];
 const READERS: Record<string, string> = {
   'CLAUDE.md': codingAgentNames['claude-code'],
   '.vextal': codingAgentNames['claude-code'],
+  '.claude': codingAgentNames['claude-code'],
   '.cursor': codingAgentNames.cursor,
   '.devin': 'Devin Desktop',
   '.windsurf': 'Windsurf',
@@ -34,7 +36,7 @@ const READERS: Record<string, string> = {
   '.agent': codingAgentNames.antigravity,
 };
 
-export const OWNED_PATHS = Object.values(RULE_FILES).flat();
+export const OWNED_PATHS = [...Object.values(RULE_FILES).flat(), FORMER_INDEX_FILE];
 
 const MARKER_WITHIN = 1024;
 /** Cursor adds this to a rule that was only looked at. */

@@ -1,21 +1,19 @@
 /** Decides for each agent which file of the workspace carries its index. Reads, and writes nothing. */
-import { readlink } from 'node:fs/promises';
-import { basename, dirname, join, posix, resolve } from 'node:path';
+import { join, posix, resolve } from 'node:path';
 import type { DeliveryTarget, HostDeliveryStatus } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
-import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
 import type { IndexNote, IndexPlan } from '../shared-index/index-lines.ts';
 import { sanitizeIndexId } from '../shared-index/safe-text.ts';
 import type { IndexTarget } from '../shared-index/targets.ts';
 import { checkDeliveryInvariants, type DeliveryPlan, type RemoveOp, type WriteOp } from './delivery-plan.ts';
-import { type PathProbe, probeDeliveryPath, splitMark, statusOf } from './file-text.ts';
-import { CLAUDE_IMPORT_SECTION, hasManagedSection } from './managed-section.ts';
+import { type PathProbe, probeDeliveryPath, statusOf } from './file-text.ts';
+import { isAgentsMdOurs, textInIndex } from './git-queries.ts';
+import { FORMER_IMPORT, hasFormerImport, hasManagedSection, isOursAlone } from './managed-section.ts';
 import {
   AGENTS_FILE,
-  CLAUDE_INDEX_FILE,
   DELIVERY_HOSTS,
   hasUnsafeParent,
   isOwnedIndexFile,
@@ -37,16 +35,14 @@ export interface DeliveryRequest {
 
 const AGENTS_MD: DeliveryTarget = { kind: 'agents_md_section', path: AGENTS_FILE };
 const CLAUDE_MD: DeliveryTarget = { kind: 'claude_md_section', path: 'CLAUDE.md' };
-const IMPORTS_AGENTS_MD = /^[ \t]*@(\.\/)?AGENTS\.md[ \t]*$/m;
+/** Windsurf and Antigravity have rule files too, but read none that a `.gitignore` names. */
+const NEED_AGENTS_MD: readonly SyncedHost[] = ['codex', 'windsurf', 'antigravity'];
 
 type Owner = 'nobody' | 'us' | 'other' | 'behind a link';
 
 interface Workspace {
   root: string;
   agentsMd: PathProbe;
-  claudeMd: PathProbe;
-  /** By a link. Claude Code then reads the index there or nowhere. */
-  claudeMdIsAgentsMd: boolean;
   overridePresent: boolean;
   /** For each of our own paths. */
   owners: Map<string, Owner>;
@@ -56,19 +52,16 @@ export async function planIndexDelivery(request: DeliveryRequest): Promise<Deliv
   const { agentsMdDelivery, paid } = request;
   const workspace = await readWorkspace(resolve(request.ferylRoot));
   const detected = DELIVERY_HOSTS.filter((host) => request.detectedHosts.includes(host));
-  const sectionActive =
-    !paid &&
-    agentsMdDelivery &&
-    workspace.agentsMd.kind !== 'unusable' &&
-    detected.some((host) => host !== 'claude' || workspace.claudeMdIsAgentsMd);
+  const usesAgentsMd = agentsMdDelivery && detected.some((host) => NEED_AGENTS_MD.includes(host));
 
   const hosts = await Promise.all(
-    detected.map((host) => {
-      if (paid) return without(host, 'paid_no_index', 'paid accounts use resolve');
-      if (host !== 'claude') return route(host, workspace, agentsMdDelivery);
-      return routeClaude(workspace, agentsMdDelivery, sectionActive);
-    }),
+    detected.map((host) =>
+      paid
+        ? without(host, 'paid_no_index', 'paid accounts use resolve')
+        : route(host, workspace, usesAgentsMd && host !== 'claude'),
+    ),
   );
+  const sectionActive = !paid && usesAgentsMd && workspace.agentsMd.kind !== 'unusable';
   const writes = await planWrites(request, hosts, sectionActive);
   const plan: DeliveryPlan = {
     ferylRoot: workspace.root,
@@ -76,32 +69,20 @@ export async function planIndexDelivery(request: DeliveryRequest): Promise<Deliv
     agentsMdDelivery,
     overridePresent: workspace.overridePresent,
     hosts,
-    ops: [...writes, ...planRemovals(workspace, writes)],
-    excludePaths: writes
-      .map(({ target }) => target.path)
-      .filter((path) => path !== CLAUDE_MD.path)
-      .sort(),
+    ops: [...writes, ...planRemovals(workspace, writes), ...(await planImportRemoval(workspace.root))],
+    excludePaths: writes.map(({ target }) => target.path).sort(),
   };
   checkDeliveryInvariants(plan, detected);
   return plan;
 }
 
 async function readWorkspace(root: string): Promise<Workspace> {
-  const [agentsMd, claudeMd, claudeMdIsAgentsMd, override, owners] = await Promise.all([
+  const [agentsMd, override, owners] = await Promise.all([
     probeDeliveryPath(join(root, AGENTS_MD.path)),
-    probeDeliveryPath(join(root, CLAUDE_MD.path)),
-    isLinkToAgentsMd(root),
     statusOf(join(root, 'AGENTS.override.md')),
     Promise.all(OWNED_PATHS.map(async (path) => [path, await ownerOf(root, path)] as const)),
   ]);
-  return { root, agentsMd, claudeMd, claudeMdIsAgentsMd, overridePresent: !!override, owners: new Map(owners) };
-}
-
-/** Whether CLAUDE.md leads to the AGENTS.md beside it, which may still be missing. */
-async function isLinkToAgentsMd(root: string): Promise<boolean> {
-  const folder = await realpathOrResolved(root);
-  const target = resolve(folder, await readlink(join(root, CLAUDE_MD.path)).catch(() => ''));
-  return basename(target) === AGENTS_MD.path && (await realpathOrResolved(dirname(target))) === folder;
+  return { root, agentsMd, overridePresent: !!override, owners: new Map(owners) };
 }
 
 async function ownerOf(root: string, path: string): Promise<Owner> {
@@ -111,27 +92,11 @@ async function ownerOf(root: string, path: string): Promise<Owner> {
   return found.kind === 'file' && isOwnedIndexFile(found.text) ? 'us' : 'other';
 }
 
-function routeClaude(workspace: Workspace, agentsMdDelivery: boolean, sectionActive: boolean): HostDeliveryStatus {
-  const { agentsMd, claudeMd, claudeMdIsAgentsMd } = workspace;
-  if (claudeMdIsAgentsMd && !agentsMdDelivery) return searchOnly('claude');
-  if (claudeMdIsAgentsMd && agentsMd.kind === 'unusable') return withheld('claude', AGENTS_MD.path, agentsMd.reason);
-  const imports = claudeMd.kind === 'file' && IMPORTS_AGENTS_MD.test(splitMark(claudeMd.text)[1]);
-  if (sectionActive && (claudeMdIsAgentsMd || imports)) {
-    return { host: 'claude', status: 'delivered', index: AGENTS_MD, reason: 'CLAUDE.md imports AGENTS.md' };
-  }
-  if (claudeMd.kind === 'unusable') return withheld('claude', CLAUDE_MD.path, claudeMd.reason);
-  return throughOwnedFile('claude', workspace, CLAUDE_INDEX_FILE);
-}
-
-async function route(
-  host: Exclude<SyncedHost, 'claude'>,
-  workspace: Workspace,
-  agentsMdDelivery: boolean,
-): Promise<HostDeliveryStatus> {
+async function route(host: SyncedHost, workspace: Workspace, usesAgentsMd: boolean): Promise<HostDeliveryStatus> {
   const { root, agentsMd, overridePresent } = workspace;
   const ruleFile = await ruleFileOf(root, host);
   const shadowed = without(host, 'shadowed_by_override', 'AGENTS.override.md hides AGENTS.md');
-  if (!agentsMdDelivery) {
+  if (!usesAgentsMd) {
     if (ruleFile) return throughOwnedFile(host, workspace, ruleFile);
     return overridePresent ? shadowed : searchOnly(host);
   }
@@ -187,20 +152,30 @@ async function planWrites(
     if (index?.kind !== 'owned_file') continue;
     writes.push({ op: 'write_owned', target: index, content: await indexFor(host), serves: [host] });
   }
-  if (writes.some(({ target }) => target.path === CLAUDE_INDEX_FILE)) {
-    writes.push({ op: 'upsert_section', target: CLAUDE_MD, content: CLAUDE_IMPORT_SECTION, serves: [] });
-  }
   return writes;
 }
 
 /** Whatever an earlier pass delivered and this one does not. */
-function planRemovals({ agentsMd, claudeMd, owners }: Workspace, writes: WriteOp[]): RemoveOp[] {
-  const section = (target: DeliveryTarget, found: PathProbe): RemoveOp[] =>
-    found.kind === 'file' && hasManagedSection(found.text) ? [{ op: 'remove_section', target }] : [];
+function planRemovals({ agentsMd, owners }: Workspace, writes: WriteOp[]): RemoveOp[] {
+  const hasSection = agentsMd.kind === 'file' && hasManagedSection(agentsMd.text);
   const files = OWNED_PATHS.filter((path) => owners.get(path) === 'us');
   return [
-    ...section(AGENTS_MD, agentsMd),
-    ...section(CLAUDE_MD, claudeMd),
+    ...(hasSection ? [{ op: 'remove_section' as const, target: AGENTS_MD }] : []),
     ...files.map((path): RemoveOp => ({ op: 'remove_owned', target: ownedFile(path) })),
   ].filter(({ target }) => !writes.some((write) => write.target.path === target.path));
+}
+
+/**
+ * Earlier versions had Claude Code import its memories in CLAUDE.md, and made one for that. It reads no AGENTS.md beside it.
+ * An import that was committed stays, or CLAUDE.md would count as changed, unless all it does is to hide a person's rules.
+ */
+async function planImportRemoval(root: string): Promise<RemoveOp[]> {
+  const file = join(root, CLAUDE_MD.path);
+  const found = await probeDeliveryPath(file);
+  if (found.kind !== 'file' || !hasFormerImport(found.text)) return [];
+  const removal: RemoveOp = { op: 'remove_section', target: CLAUDE_MD };
+  if (isOursAlone(found.text) && !(await isAgentsMdOurs({ roots: [root] }))) return [removal];
+  const committed = await textInIndex(file);
+  if (committed === null) return [removal];
+  return committed === undefined || committed.includes(FORMER_IMPORT) ? [] : [{ ...removal, committed }];
 }

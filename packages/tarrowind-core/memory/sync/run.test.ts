@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { promisify } from 'node:util';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
@@ -12,6 +12,7 @@ import { ODD_SECRET, writeOddFiles } from '@tarrowind/stand-ins/agents/homes/odd
 import { expect, test } from 'vitest';
 import { readCursorExport } from '../agents/cursor/memories-export.ts';
 import { contentHash } from '../host-files/text-identity.ts';
+import { END_MARKER, START_MARKER } from '../shared-index/targets.ts';
 import { acquireMemorySyncLock, FerylSyncBusyError } from '../store/workspace-lock.ts';
 import { patientClient } from '../testing/patient-client.ts';
 import { fact, outcomes, projectId, SyncScene, TestComputer } from '../testing/sync-scene.ts';
@@ -168,7 +169,9 @@ test('a service without suggestions is no failure', async () => {
 test('files that are open in another program are named, and have their turn in the next pass', async () => {
   const { computer } = await oneComputer();
   execFileSync('git', ['init', '--template='], { cwd: computer.ferylRoot });
-  const files = { 'CLAUDE.md': '# Mine\n', '.git/info/exclude': '*.log\n' };
+  // Earlier versions left that.
+  const section = `${START_MARKER}\n@.vextal/agent-memory.md\n${END_MARKER}\n`;
+  const files = { 'CLAUDE.md': `# Mine\n\n${section}`, '.git/info/exclude': '*.log\n' };
   writeFiles(computer.ferylRoot, files);
   watchEffects(({ kind, path }) => {
     if (kind !== 'rename' || !(relative(computer.ferylRoot, path) in files)) return;
@@ -180,27 +183,25 @@ test('files that are open in another program are named, and have their turn in t
   const left = readFiles(computer.ferylRoot);
   expect(left).toMatchObject(files);
   // Git would not ignore it yet.
-  expect(left).not.toHaveProperty(['.vextal/agent-memory.md']);
+  const rule = '.claude/rules/vextal-shared-memory.md';
+  expect(left).not.toHaveProperty([rule]);
 
   watchEffects();
   expect(await computer.sync()).toMatchObject({
     ok: true,
     hosts: [{ delivery: { status: 'delivered' } }],
-    delivery: { result: { written: ['.vextal/agent-memory.md', 'CLAUDE.md'], excludeUpdated: true } },
+    delivery: { result: { written: [rule], removed: ['CLAUDE.md'], excludeUpdated: true } },
   });
 });
 
 test('an AGENTS.md that Git shares, or is about to, carries memories only after a yes', async () => {
   const { computer, read } = await fullHome();
   await computer.choose((state) => Object.assign(state.delivery, { agentsMd: null, prompt: 'none' }));
-  // As many teams have it, so that Claude Code reads the same.
-  rmSync(join(computer.ferylRoot, 'CLAUDE.md'));
-  symlinkSync('AGENTS.md', join(computer.ferylRoot, 'CLAUDE.md'));
   const git = (...words: string[]) => execFileSync('git', words, { cwd: computer.ferylRoot, encoding: 'utf8' });
   const isAsked = async () => {
     const { delivery, hosts } = await computer.sync();
     expect(delivery).toMatchObject({ agentsMd: false, prompt: 'pending' });
-    expect(hosts.slice(0, 2).map(({ status }) => status)).toEqual(['search_only', 'search_only']);
+    expect(hosts[1]?.status).toBe('search_only');
     expect(read('AGENTS.md')).toBe('# Harbor Shop\n\nRun the tests before you commit.\n');
   };
   await isAsked();

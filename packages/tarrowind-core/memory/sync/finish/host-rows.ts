@@ -9,7 +9,6 @@ import type {
 } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { mapWithRests } from '@tarrowind/shared/async/rest.ts';
 import { FERYL_HOST_ORDER, type PreviewHost, type SyncedHost } from '@tarrowind/shared/memory-agents.ts';
-import { CLAUDE_INDEX_FILE } from '../../delivery/owned-files.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { isHostIncluded } from '../../store/state.ts';
 import { isSelected } from '../consolidate.ts';
@@ -55,11 +54,9 @@ export async function addHostRows(run: Run, deliveryHosts: readonly SyncedHost[]
   }
 }
 
-/** Whether a file on the agent's way to the index could not be written in this pass. */
+/** Whether the file with the agent's index could not be written in this pass. */
 function wasLeftOut(planned: HostDeliveryStatus | null, result: DeliveryResult | null): boolean {
-  const index = planned?.index?.path;
-  const way = index === CLAUDE_INDEX_FILE ? [index, 'CLAUDE.md'] : [index];
-  return !!result?.skipped.some(({ path }) => way.includes(path));
+  return !!result?.skipped.some(({ path }) => path === planned?.index?.path);
 }
 
 function statusOfRows(rows: readonly MemorySyncRow[], indexWritten: boolean): HostSyncStatus {

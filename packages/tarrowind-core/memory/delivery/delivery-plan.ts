@@ -28,7 +28,7 @@ export interface DeliveryPlan {
   hosts: HostDeliveryStatus[];
   /** The writes come first, so that no agent is without an index in between. */
   ops: DeliveryOp[];
-  /** The files with memories that the plan writes. Git ignores those that are ours alone. */
+  /** What the plan writes and Git is to ignore: AGENTS.md only while that is ours alone. */
   excludePaths: string[];
 }
 

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { appendFileSync, chmodSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
@@ -21,6 +21,8 @@ const CLAUDE = '.claude/rules/vextal-shared-memory.md';
 const CURSOR = '.cursor/rules/vextal-shared-memory.mdc';
 const DEVIN = '.devin/rules/vextal-shared-memory.md';
 const AGENTS = '.agents/rules/vextal-shared-memory.md';
+const FOR_CLAUDE = [CLAUDE, '.claude/rules/.gitignore'];
+const FOR_OTHERS = [CURSOR, DEVIN, AGENTS].flatMap((path) => [path, join(dirname(path), '.npmignore')]);
 const NOTE_ID = randomUUID();
 
 /** What earlier versions made for Claude Code. */
@@ -53,17 +55,17 @@ test('the index comes, moves to rule files and goes, and the workspace is as it 
   const root = repository(mine);
   const before = readFiles(root);
 
-  expect(await deliver(root)).toMatchObject({ written: ['AGENTS.md', CLAUDE], excludeUpdated: true });
+  expect(await deliver(root)).toMatchObject({ written: ['AGENTS.md', ...FOR_CLAUDE], excludeUpdated: true });
   expect(filesOf(root)['AGENTS.md']).toMatch(
     /^# Mine\r\n\n<!--.*- Déploiement: Never on Fridays \(id [\da-f-]{36}\)\n<!--.*-->\n$/s,
   );
-  expect(await deliver(root)).toMatchObject({ written: [], unchanged: { length: 2 }, excludeUpdated: false });
+  expect(await deliver(root)).toMatchObject({ written: [], unchanged: { length: 3 }, excludeUpdated: false });
 
   const moved = await deliver(root, { agentsMdDelivery: false });
-  expect(moved).toMatchObject({ written: [CURSOR, DEVIN, AGENTS], removed: ['AGENTS.md'], skipped: [] });
+  expect(moved).toMatchObject({ written: FOR_OTHERS, removed: ['AGENTS.md'], skipped: [] });
   expect(untracked(root)).toEqual(['AGENTS.md']);
 
-  expect((await removeIndexDelivery(root)).removed).toEqual([CLAUDE, CURSOR, DEVIN, AGENTS]);
+  expect((await removeIndexDelivery(root)).removed.sort()).toEqual([...FOR_CLAUDE, ...FOR_OTHERS].sort());
   expect(readFiles(root)).toEqual(before);
 });
 
@@ -122,6 +124,7 @@ test('nothing is written or removed through a link or into a pipe, even one made
   expect((await applyIndexDelivery(planned)).skipped).toMatchObject([
     { path: CLAUDE, reason: 'not a regular file' },
     { path: CURSOR, reason: 'parent is not a plain directory' },
+    { reason: 'parent is not a plain directory' },
     { path: DEVIN, reason: 'file is not owned by Vextal Feryl' },
   ]);
   expect((await plan(root)).hosts[2]).toMatchObject({
@@ -186,7 +189,7 @@ test('what a formatter has wrapped stays until the memories change, and Git goes
     writeFiles(root, { [name]: `${lines.map(wrapped).join('\n').trim()}\n` });
   }
   await releaseAgentsMd(root);
-  expect(await deliver(root)).toMatchObject({ written: [], removed: [], unchanged: { length: 2 } });
+  expect(await deliver(root)).toMatchObject({ written: [], removed: [], unchanged: { length: 3 } });
   expect(untracked(root)).toEqual([]);
 
   const notes = [{ id: 'n2', title: 'News' }];
@@ -218,6 +221,20 @@ test('the copies that a cloud makes of rule files go, unless somebody has writte
   writeFiles(root, { ...theirs, '.cursor/rules/vextal-shared-memory 2.mdc': index });
   await deliver(root, { agentsMdDelivery: false });
   expect(filesOf(root)).toEqual({ ...files, ...theirs });
+});
+
+test('no rule file is packed by npm, and what a person ignores beside one stays as it is', async () => {
+  const theirs = { '.devin/rules/.gitignore': 'mine.md\n', '.agents/rules/.npmignore': 'mine.md\n' };
+  const root = repository({ 'package.json': '{"name":"shop","version":"1.0.0"}', ...theirs });
+  await deliver(root, { agentsMdDelivery: false });
+  appendFileSync(join(root, CURSOR), 'Mine\n');
+  await deliver(root, { agentsMdDelivery: false });
+  const [packed] = JSON.parse(
+    execFileSync('npm', ['pack', '--dry-run', '--json'], { cwd: root, encoding: 'utf8', stdio: 'pipe' }),
+  );
+  expect(packed.files.map(({ path }: { path: string }) => path)).toEqual([AGENTS, DEVIN, 'package.json']);
+  expect(filesOf(root)).toMatchObject(theirs);
+  expect(filesOf(root)).not.toHaveProperty(['.devin/rules/.npmignore']);
 });
 
 test('two workspaces of one repository share the exclude block, and a line by hand in it stays', async () => {
@@ -306,7 +323,7 @@ test.each(['.gitignore', '.git/info/exclude'])(
 );
 
 test('works outside Git', async () => {
-  expect(await deliver(temporaryFolder())).toMatchObject({ written: { length: 2 }, excludeUpdated: false });
+  expect(await deliver(temporaryFolder())).toMatchObject({ written: { length: 3 }, excludeUpdated: false });
 });
 
 test('an AGENTS.md that Git tracks, or may track, needs the consent of the user', async () => {

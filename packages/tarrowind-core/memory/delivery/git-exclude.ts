@@ -2,13 +2,13 @@
 import { type EditOutcome, editFile } from './edit-file.ts';
 import { linesOf, probeDeliveryPath, toByteText } from './file-text.ts';
 import type { ExcludeLocation } from './git-queries.ts';
-import { AGENTS_FILE, OWNED_PATHS } from './owned-files.ts';
+import { AGENTS_FILE, IGNORE_FILES, OWNED_PATHS } from './owned-files.ts';
 
 const FIRST_LINE = '# vextal:shared-memory:start v1 (generated Feryl index files)';
 const LAST_LINE = '# vextal:shared-memory:end';
 
 /** What the block may list. */
-export const IGNORED_PATHS = [...OWNED_PATHS, AGENTS_FILE];
+export const IGNORED_PATHS = [...OWNED_PATHS, ...IGNORE_FILES, AGENTS_FILE];
 
 /** Takes paths out of the block and puts others in. The patterns of another workspace in the same repository stay. */
 export function updateExcludeBlock(

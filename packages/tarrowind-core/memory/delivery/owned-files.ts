@@ -1,4 +1,4 @@
-/** The rule files that hold nothing but the index. Paths are below the workspace's root, with "/". */
+/** The files that hold nothing but the index, or keep that from others. Paths are below the workspace's root, with "/". */
 import { join, posix } from 'node:path';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
@@ -36,7 +36,9 @@ const READERS: Record<string, string> = {
   '.agent': codingAgentNames.antigravity,
 };
 
-export const OWNED_PATHS = [...Object.values(RULE_FILES).flat(), FORMER_INDEX_FILE];
+const RULE_PATHS = Object.values(RULE_FILES).flat();
+export const OWNED_PATHS = [...RULE_PATHS, FORMER_INDEX_FILE];
+export const IGNORE_FILES = RULE_PATHS.map(ignoreFileOf);
 
 const MARKER_WITHIN = 1024;
 /** Cursor adds this to a rule that was only looked at. */
@@ -47,6 +49,14 @@ export async function ruleFileOf(root: string, host: SyncedHost): Promise<string
   const [usual, older] = RULE_FILES[host];
   const hasFolder = async (path: string) => (await statusOf(join(root, posix.dirname(path))))?.isDirectory();
   return usual && older && !(await hasFolder(usual)) && (await hasFolder(older)) ? older : usual;
+}
+
+/**
+ * What keeps a rule file out of npm's packages, since npm heeds no exclude file of Git's. Other agents than Claude Code may
+ * read no rule that a `.gitignore` names.
+ */
+export function ignoreFileOf(ruleFile: string): string {
+  return posix.join(posix.dirname(ruleFile), ruleFile.startsWith('.claude/') ? '.gitignore' : '.npmignore');
 }
 
 export function readerOf(path: string): string {

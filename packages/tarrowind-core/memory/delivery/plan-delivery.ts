@@ -7,7 +7,7 @@ import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
 import type { IndexNote, IndexPlan } from '../shared-index/index-lines.ts';
 import { sanitizeIndexId } from '../shared-index/safe-text.ts';
-import type { IndexTarget } from '../shared-index/targets.ts';
+import { IGNORE_FILE_TEXT, type IndexTarget } from '../shared-index/targets.ts';
 import { checkDeliveryInvariants, type DeliveryPlan, type RemoveOp, type WriteOp } from './delivery-plan.ts';
 import { type PathProbe, probeDeliveryPath, statusOf } from './file-text.ts';
 import { isAgentsMdOurs, textInIndex } from './git-queries.ts';
@@ -16,6 +16,8 @@ import {
   AGENTS_FILE,
   DELIVERY_HOSTS,
   hasUnsafeParent,
+  IGNORE_FILES,
+  ignoreFileOf,
   isOwnedIndexFile,
   OWNED_PATHS,
   readerOf,
@@ -62,7 +64,7 @@ export async function planIndexDelivery(request: DeliveryRequest): Promise<Deliv
     ),
   );
   const sectionActive = !paid && usesAgentsMd && workspace.agentsMd.kind !== 'unusable';
-  const writes = await planWrites(request, hosts, sectionActive);
+  const writes = await planWrites(request, workspace, hosts, sectionActive);
   const plan: DeliveryPlan = {
     ferylRoot: workspace.root,
     paid,
@@ -70,7 +72,11 @@ export async function planIndexDelivery(request: DeliveryRequest): Promise<Deliv
     overridePresent: workspace.overridePresent,
     hosts,
     ops: [...writes, ...planRemovals(workspace, writes), ...(await planImportRemoval(workspace.root))],
-    excludePaths: writes.map(({ target }) => target.path).sort(),
+    // A `.gitignore` hides itself.
+    excludePaths: writes
+      .map(({ target }) => target.path)
+      .filter((path) => posix.basename(path) !== '.gitignore')
+      .sort(),
   };
   checkDeliveryInvariants(plan, detected);
   return plan;
@@ -80,7 +86,7 @@ async function readWorkspace(root: string): Promise<Workspace> {
   const [agentsMd, override, owners] = await Promise.all([
     probeDeliveryPath(join(root, AGENTS_MD.path)),
     statusOf(join(root, 'AGENTS.override.md')),
-    Promise.all(OWNED_PATHS.map(async (path) => [path, await ownerOf(root, path)] as const)),
+    Promise.all([...OWNED_PATHS, ...IGNORE_FILES].map(async (path) => [path, await ownerOf(root, path)] as const)),
   ]);
   return { root, agentsMd, overridePresent: !!override, owners: new Map(owners) };
 }
@@ -134,6 +140,7 @@ function ownedFile(path: string): DeliveryTarget {
 
 async function planWrites(
   request: DeliveryRequest,
+  workspace: Workspace,
   hosts: HostDeliveryStatus[],
   sectionActive: boolean,
 ): Promise<WriteOp[]> {
@@ -151,14 +158,27 @@ async function planWrites(
   for (const { host, index } of hosts) {
     if (index?.kind !== 'owned_file') continue;
     writes.push({ op: 'write_owned', target: index, content: await indexFor(host), serves: [host] });
+    const ignoreFile = ownedFile(ignoreFileOf(index.path));
+    if (await mayWriteIgnoreFile(workspace, ignoreFile.path)) {
+      writes.push({ op: 'write_owned', target: ignoreFile, content: IGNORE_FILE_TEXT, serves: [] });
+    }
   }
   return writes;
+}
+
+/** Beside a person's `.gitignore`, an `.npmignore` would have npm pack what theirs names. */
+async function mayWriteIgnoreFile({ root, owners }: Workspace, path: string): Promise<boolean> {
+  const gitignore = posix.join(posix.dirname(path), '.gitignore');
+  return owners.get(path) !== 'other' && (path === gitignore || !(await statusOf(join(root, gitignore))));
 }
 
 /** Whatever an earlier pass delivered and this one does not. */
 function planRemovals({ agentsMd, owners }: Workspace, writes: WriteOp[]): RemoveOp[] {
   const hasSection = agentsMd.kind === 'file' && hasManagedSection(agentsMd.text);
-  const files = OWNED_PATHS.filter((path) => owners.get(path) === 'us');
+  const ownedBy = (owner: Owner) => [...owners.keys()].filter((path) => owners.get(path) === owner);
+  // What a person has made their own still has memories in it.
+  const stillIgnored = ownedBy('other').map(ignoreFileOf);
+  const files = ownedBy('us').filter((path) => !stillIgnored.includes(path));
   return [
     ...(hasSection ? [{ op: 'remove_section' as const, target: AGENTS_MD }] : []),
     ...files.map((path): RemoveOp => ({ op: 'remove_owned', target: ownedFile(path) })),

@@ -16,8 +16,12 @@ export interface IndexBudget {
 const CURSOR_HEADER = ['---', 'description: Vextal shared memory (generated, hints only)', 'alwaysApply: true', '---'];
 const ALWAYS_ON_HEADER = ['---', 'trigger: always_on', '---'];
 
-/** Every line that stands above the index in a file that is wholly ours. */
-export const OWNED_FILE_LINES = new Set([...CURSOR_HEADER, ...ALWAYS_ON_HEADER, OWNED_MARKER]);
+/** Keeps a rule file out of npm's packages. As a `.gitignore`, it also hides both from Git. */
+const IGNORE_LINES = [`# ${OWNED_MARKER}`, 'vextal-shared-memory.*', '.gitignore'];
+export const IGNORE_FILE_TEXT = `${IGNORE_LINES.join('\n')}\n`;
+
+/** Every line but the index in a file that is wholly ours. */
+export const OWNED_FILE_LINES = new Set([...CURSOR_HEADER, ...ALWAYS_ON_HEADER, OWNED_MARKER, ...IGNORE_LINES]);
 
 export function indexBudget(target: IndexTarget): IndexBudget {
   return target === 'claude' ? { maxBytes: 8192, maxNotes: 80 } : { maxBytes: 4096, maxNotes: 40 };

@@ -1,6 +1,8 @@
 import type { Socket } from 'node:net';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { standInRoute } from '@tarrowind/shared/network/address-map.ts';
+import { agentFor } from '@tarrowind/shared/network/connection-pool.ts';
+import { learnIssuer } from '@tarrowind/shared/network/system-trust.ts';
 import type { WebSocket } from 'ws';
 import { type ClientMessage, FEED_PATH, KEY_HEADER, type ServerMessage } from './protocol.ts';
 
@@ -50,6 +52,7 @@ export class FeedSocket {
     if (route) url.host = `${route.host}:${route.port}`;
     const socket = new WebSocket(url, {
       ...route,
+      agent: agentFor('https:'),
       headers,
       perMessageDeflate: false,
       maxPayload: MAX_MESSAGE_BYTES,
@@ -65,7 +68,11 @@ export class FeedSocket {
       const message = parseJson(data.toString());
       if (!this.#ended && isServerMessage(message)) this.#listener.onMessage(message);
     });
-    socket.on('error', () => this.#lose());
+    socket.on('error', (failure) => {
+      // What it learns serves the next connection.
+      void learnIssuer(failure);
+      this.#lose();
+    });
     socket.on('close', () => this.#lose());
   }
 

@@ -3,3 +3,8 @@
  * loads a WebSocket client, TLS and HTTP/2 with them: megabytes that an idle app and a quick hook never use.
  */
 export const { createServer, request } = process.getBuiltinModule('node:http');
+
+/** The client for addresses that begin so. TLS is loaded with the first one that needs it. */
+export function transportOf(protocol: string) {
+  return process.getBuiltinModule(protocol === 'http:' ? 'node:http' : 'node:https');
+}

@@ -1,10 +1,13 @@
 import type { IncomingMessage } from 'node:http';
 import { LONGEST_PROMPT_REPLY, restWhenDue } from '../async/rest.ts';
+import { unlessAborted } from '../async/unless-aborted.ts';
 import { serviceHosts } from '../build-settings.ts';
+import { codesOf } from '../errors.ts';
 import { fieldsOf } from '../json.ts';
 import { openRequest } from './connection-pool.ts';
 import { ReplyBody } from './reply-body.ts';
 import { noteServiceTime, sinceStart } from './service-clock.ts';
+import { learnIssuer } from './system-trust.ts';
 
 export { closeIdleConnections } from './connection-pool.ts';
 
@@ -94,14 +97,27 @@ function outgoingOf(url: URL, { method = 'GET', headers: given = {}, body }: Ser
   return { url, method, headers, body: body === undefined || body === null ? undefined : Buffer.from(`${body}`) };
 }
 
-function send({ url, method, headers, body }: Outgoing, signal: AbortSignal | undefined): Promise<IncomingMessage> {
+async function send(outgoing: Outgoing, signal: AbortSignal | undefined): Promise<IncomingMessage> {
+  try {
+    return await attempt(outgoing, signal);
+  } catch (failure) {
+    if (!(await unlessAborted(learnIssuer(failure), signal))) throw failure;
+    return attempt(outgoing, signal);
+  }
+}
+
+function attempt({ url, method, headers, body }: Outgoing, signal: AbortSignal | undefined): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     signal?.throwIfAborted();
     const request = openRequest(url, method, body ? { ...headers, 'content-length': `${body.length}` } : headers);
-    const abort = () => request.destroy();
+    const abort = () => {
+      request.destroy();
+      // Until a proxy has answered, the request itself does not tell its end.
+      reject(signal?.reason);
+    };
     signal?.addEventListener('abort', abort);
     request.on('close', () => signal?.removeEventListener('abort', abort));
-    request.on('error', (cause) => reject(signal?.aborted ? signal.reason : fetchFailed(cause)));
+    request.on('error', (cause) => reject(fetchFailed(cause)));
     request.on('response', resolve);
     request.end(body);
   });
@@ -175,7 +191,8 @@ async function bytesOf(body: AsyncIterable<Uint8Array> | never[]): Promise<Buffe
 }
 
 function fetchFailed(cause: unknown): TypeError {
-  return new TypeError('fetch failed', { cause });
+  const codes = codesOf(cause).join(', ');
+  return new TypeError(codes ? `fetch failed (${codes})` : 'fetch failed', { cause });
 }
 
 /** Whether a request of `serviceFetch` failed before any of it could arrive. */

@@ -1,6 +1,6 @@
 /** How a request to the service fails, and what that means. `agent/retry.ts` judges the coded failures of tasks. */
 import type { ServerFailure } from '@tarrowind/shared/app-records/workspaces.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { codesOf, errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
@@ -107,7 +107,7 @@ function wasStopped(failure: unknown): boolean {
   return isRecord(failure) && (failure.name === 'TimeoutError' || failure.name === 'AbortError');
 }
 
-const TRANSIENT_CODES = new Set<unknown>([
+const TRANSIENT_CODES = new Set([
   'ECONNRESET',
   'ECONNREFUSED',
   'ECONNABORTED',
@@ -117,17 +117,10 @@ const TRANSIENT_CODES = new Set<unknown>([
   'ENETUNREACH',
   'EAI_AGAIN',
 ]);
-const MAX_CAUSE_LINKS = 5;
 
 /** Whether an attempt that got no reply is worth repeating. A name that does not resolve is not. */
 export function isTransientFetchError(failure: unknown): boolean {
-  if (wasStopped(failure)) return true;
-  let link = failure;
-  for (let depth = 0; depth <= MAX_CAUSE_LINKS && isRecord(link); depth++) {
-    if (TRANSIENT_CODES.has(link.code)) return true;
-    link = link.cause;
-  }
-  return false;
+  return wasStopped(failure) || codesOf(failure).some((code) => TRANSIENT_CODES.has(code));
 }
 
 /** A text on one line and at most `limit` characters long. */

@@ -1,0 +1,47 @@
+/** Trust in whom the system trusts. A VPN or a virus scanner may answer in everybody's place, by certificates of its own. */
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { SingleFlight } from '../async/single-flight.ts';
+import { codesOf } from '../errors.ts';
+
+/** Why a certificate is refused whose issuer this process doesn't know. */
+export const UNKNOWN_ISSUER = [
+  'DEPTH_ZERO_SELF_SIGNED_CERT',
+  'SELF_SIGNED_CERT_IN_CHAIN',
+  'UNABLE_TO_GET_ISSUER_CERT',
+  'UNABLE_TO_GET_ISSUER_CERT_LOCALLY',
+  'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
+];
+const PRINT_LIST = `
+  const { getCACertificates } = process.getBuiltinModule('node:tls');
+  console.log(JSON.stringify([...new Set([...getCACertificates(), ...getCACertificates('system')])]));`;
+const LIMITS = { timeout: 5 * 60_000, maxBuffer: 64 * 1024 * 1024, windowsHide: true };
+/** For how many times as long as it took to read, the list counts as new. A server that is refused for good then costs little. */
+const FRESHNESS = 10;
+
+let freshUntil = 0;
+/** On a company's Mac it takes up to 40 seconds. */
+export const readingOfSystemTrust = new SingleFlight<void>();
+
+/**
+ * Whether to connect again after a failure: an issuer was unknown, and by now whom the system trusts is trusted here too.
+ * Whoever was refused has received nothing.
+ */
+export async function learnIssuer(failure: unknown): Promise<boolean> {
+  if (!codesOf(failure).some((code) => UNKNOWN_ISSUER.includes(code))) return false;
+  if (performance.now() > freshUntil) await readingOfSystemTrust.run(trustAsSystem);
+  return true;
+}
+
+/** The list is read by a process of its own, since this one would answer nobody meanwhile. */
+async function trustAsSystem(): Promise<void> {
+  const began = performance.now();
+  try {
+    const { stdout } = await promisify(execFile)(process.execPath, ['-e', PRINT_LIST], LIMITS);
+    process.getBuiltinModule('node:tls').setDefaultCACertificates(JSON.parse(stdout));
+  } catch {
+    // Whoever was refused stays so.
+  }
+  const now = performance.now();
+  freshUntil = now + FRESHNESS * (now - began);
+}

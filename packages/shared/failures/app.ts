@@ -4,6 +4,10 @@ import { sentences } from './sentence.ts';
 export const appFailures = sentences({
   outage: 'Check your internet connection, then try again.',
   wrongClock: 'This computer’s clock seems to be wrong. Set it to the right time, then try again.',
+  untrustedNetwork:
+    'This computer doesn’t trust your network’s certificate. Open the sign-in page of the Wi-Fi, or install your VPN’s certificate, then try again.',
+  proxyClosed:
+    'The proxy that HTTPS_PROXY names is down or refuses Tarrowind. Try again later, or correct HTTPS_PROXY and restart Tarrowind.',
   signInEnded: 'Your sign-in needs attention. Open Account and sign in again, then retry.',
   notPermitted:
     'Tarrowind doesn’t have permission to finish this action. Check your account or folder access, then retry.',

@@ -1,9 +1,11 @@
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { expect, test } from 'vitest';
 import {
   classifyApiFailure,
   isTransientFetchError,
   networkFailureError,
   refusedRequest,
+  sentenceOfSilence,
   summarizeHttpError,
 } from './errors.ts';
 
@@ -38,6 +40,18 @@ test.each([
   new Error("EACCES: permission denied, open '/home/my network/.config/vextal/token.json'"),
 ])('%s is no outage', (failure) => {
   expect(classifyApiFailure(failure)).toBeNull();
+});
+
+test.each([
+  [['ENOTFOUND'], appFailures.outage],
+  [['CERT_NOT_YET_VALID'], appFailures.wrongClock],
+  [['SELF_SIGNED_CERT_IN_CHAIN'], appFailures.untrustedNetwork],
+  [['ERR_TLS_CERT_ALTNAME_INVALID'], appFailures.untrustedNetwork],
+  [['ERR_PROXY_TUNNEL', 'ECONNREFUSED'], appFailures.proxyClosed],
+  [['ERR_PROXY_TUNNEL', 'UNABLE_TO_VERIFY_LEAF_SIGNATURE'], appFailures.untrustedNetwork],
+])('a request that failed by %j is explained by "%s"', (codes, sentence) => {
+  const cause = codes.reduceRight<object>((inner, code) => ({ code, cause: inner }), {});
+  expect(sentenceOfSilence(new TypeError('fetch failed', { cause }))).toBe(sentence);
 });
 
 test('a transient code counts up to five causes deep, a failed name lookup never', () => {

@@ -8,6 +8,7 @@ import { programWords } from '@tarrowind/shared/failures/program-words.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
+import { UNKNOWN_ISSUER } from '@tarrowind/shared/network/system-trust.ts';
 
 const OF_ACCOUNT: Partial<Record<string, Sentence>> = {
   not_member: signInFailures.notAMember,
@@ -84,11 +85,19 @@ export function endsSignIn(failure: unknown): boolean {
   return sentenceOf(failure) === appFailures.signInEnded;
 }
 
-/** Why a request of `serviceFetch` got no reply. Whether a certificate is valid now, only this computer's clock can say. */
+const OF_SILENCE: Partial<Record<string, Sentence>> = {
+  ERR_PROXY_TUNNEL: appFailures.proxyClosed,
+  // Whether a certificate is valid now, only this computer's clock can say.
+  CERT_NOT_YET_VALID: appFailures.wrongClock,
+  CERT_HAS_EXPIRED: appFailures.wrongClock,
+  ERR_TLS_CERT_ALTNAME_INVALID: appFailures.untrustedNetwork,
+  ...Object.fromEntries(UNKNOWN_ISSUER.map((code) => [code, appFailures.untrustedNetwork])),
+};
+
+/** Why a request of `serviceFetch` got no reply. */
 export function sentenceOfSilence(failure: unknown): Sentence {
-  const { code } = fieldsOf(fieldsOf(failure).cause);
-  const isOfClock = code === 'CERT_NOT_YET_VALID' || code === 'CERT_HAS_EXPIRED';
-  return isOfClock ? appFailures.wrongClock : appFailures.outage;
+  const known = codesOf(failure).map((code) => OF_SILENCE[code]);
+  return known.findLast((sentence) => sentence) ?? appFailures.outage;
 }
 
 /** The failure of a request that got no reply. Where a web page came in its place, `pageStatus` is that page's status. */

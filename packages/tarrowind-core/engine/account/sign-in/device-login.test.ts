@@ -5,6 +5,8 @@ import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { readingOfSystemTrust } from '@tarrowind/shared/network/system-trust.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { connectStandIn } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
 import { accountConfigPath } from '../account-config.ts';
@@ -59,12 +61,15 @@ test.each([
   expect(keeper.loginError).toBeUndefined();
 });
 
-test('a tenant that gives no code fails the start in words for the user', async () => {
-  const standIn = await startStandIn();
+test('a tenant that gives no code, or is a stranger, fails the start in words for the user', async () => {
+  const [other, standIn] = [await startStandIn({ ownKeys: true }), await startStandIn()];
   await standIn.fault({ path: '/oauth/device/code', status: 500 });
-  const { keeper } = await startKeeper();
+  const { keeper, log } = await startKeeper();
   await expect(keeper.loginStart()).rejects.toThrow(GENERAL_FAILURE);
   expect(keeper.loginError).toBe(GENERAL_FAILURE);
+  await connectStandIn({ ...standIn.address, ca: other.address.ca }, temporaryFolder());
+  await expect(keeper.loginStart()).rejects.toThrow(appFailures.untrustedNetwork);
+  expect(log.lines.at(-1)).toMatch(/fetch failed \(\w+_(CERT|SIGNATURE)\)$/);
 });
 
 test('a code is asked for again if the first request has ended before it was known whom the system trusts', async () => {

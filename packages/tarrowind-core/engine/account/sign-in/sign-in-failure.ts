@@ -10,7 +10,10 @@ const TEXT_BY_CODE = {
   'publication-failed': signInFailures.notSaved,
 };
 
-const REMEDIES = [appFailures.diskFull, appFailures.signInEnded, signInFailures.unconfirmed];
+const REMEDIES = [
+  ...[appFailures.wrongClock, appFailures.untrustedNetwork, appFailures.proxyClosed],
+  ...[appFailures.diskFull, appFailures.signInEnded, signInFailures.unconfirmed],
+];
 
 /** The user proved who they are, but this computer could not be set up for their account. */
 export class LoginBootstrapError extends Failure {
@@ -29,7 +32,7 @@ export function signInFailureText(failure: unknown): Sentence {
   return remedyOf(failure) ?? signInFailures.incomplete;
 }
 
-/** What neither a restart nor another connection helps with. */
+/** What a failure itself says, where that helps more than the texts here. */
 function remedyOf(failure: unknown): Sentence | undefined {
   const sentence = sentenceOf(failure);
   return REMEDIES.find((remedy) => remedy === sentence);

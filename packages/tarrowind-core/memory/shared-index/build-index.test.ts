@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { buildSharedMemoryIndex } from './build-index.ts';
 import { withoutIndex } from './index-body.ts';
 import { formatNoteLine, formatPlanLine } from './index-lines.ts';
 import { clipToUtf8Bytes, sanitizeIndexLine } from './safe-text.ts';
+import { OWNED_MARKER } from './targets.ts';
 
 const many = (count: number) =>
   Array.from({ length: count }, (_, n) => ({ id: `id-${n}`, title: 'x'.repeat(300), updatedAt: `2026-01-0${n + 1}` }));
@@ -60,6 +62,14 @@ test('the newest plans come first, and notes fill what is left of the budget', (
 
   const short = Array.from({ length: 50 }, (_, n) => ({ id: `${n}`, title: 't' }));
   expect(buildSharedMemoryIndex('cursor', short, [])).toMatchObject({ notesIncluded: 40, notesOmitted: 10 });
+});
+
+test('a note and a plan are known by their ids wherever a formatter has wrapped their lines', () => {
+  const one = { id: randomUUID(), title: 'Saved baskets', sourceHost: 'cursor', updatedAt: '2026-03-04' };
+  const { text } = buildSharedMemoryIndex('claude', [one], [one]);
+  const wrapped = text.replace(/(?<=^- .*) /gm, '\n  ');
+  expect(wrapped).toContain('·\n  id\n');
+  expect(withoutIndex(wrapped).trim()).toBe(OWNED_MARKER);
 });
 
 test('skills, empty notes and doubles are neither listed nor counted', () => {

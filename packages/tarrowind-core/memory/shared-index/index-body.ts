@@ -12,7 +12,7 @@ const MORE = 'more: search with `vextal_search_memory`.';
 /** Up to a blank line, the next item, a heading or a conflict marker. */
 const LIST_ITEM = String.raw`^[-*+]\s(?:[^\n]|\n[ \t]*(?!\s|(?:[-*+]|#+)\s|[<=>|]{7}))*`;
 /** "(id …)" of a note, or "· id …" of a plan, with an id of the service's: a person may mention that of a ticket. */
-const ID = String.raw`(?<=\s)(?:[("']|\xc2?\xb7\s)id\s+[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}[)"']?`;
+const ID = String.raw`(?<=\s)(?:[("']|\xc2?\xb7\s+)id\s+[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}[)"']?`;
 /** A formatter of Markdown may have wrapped it, or joined it to what a person wrote above or below. */
 const OURS = [
   ...[INDEX_HEADING, NOTES_HEADING, PLANS_HEADING].map((heading) => `^${heading}(?=[ \\t]*$)`),

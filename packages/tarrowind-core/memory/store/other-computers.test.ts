@@ -201,3 +201,14 @@ test('what was included in the next project of the folder stays so, though the o
   expect(await scene.liveTexts()).toEqual([fact(1)]);
   expect(Object.keys((await a.state()).heldTexts)).toEqual([]);
 });
+
+test('both list the memories in one order, also where only the agents of one disagree', async () => {
+  const { a, b, settle, expectRest } = await setUp();
+  const rule = `---\nname: Zebra crossing\n---\n${fact(1)} ${fact(2)} ${fact(3)} ${fact(4)}`;
+  a.remember('zebra', rule);
+  a.remember('zebra-2', `${rule} now`);
+  b.remember('apple', `---\nname: Apple pie\n---\n${fact('b')}`);
+  await settle();
+  await expectRest();
+  expect(JSON.stringify(readFiles(a.ferylRoot, /^\.git|feryl-agents/))).toMatch(/Zebra crossing.*Apple pie/);
+});

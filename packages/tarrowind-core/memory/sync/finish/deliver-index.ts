@@ -17,7 +17,7 @@ import { planIndexDelivery } from '../../delivery/plan-delivery.ts';
 import { hostReadLimits } from '../../host-files/host-reader.ts';
 import { isHostIncluded } from '../../store/state.ts';
 import { readReportsElsewhere } from '../../store/state-file.ts';
-import { documentHosts, isFrozenDocument } from '../document-metadata.ts';
+import { documentHosts, documentSources, isFrozenDocument } from '../document-metadata.ts';
 import { heldDocuments } from '../held-back/held-back.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import type { Run } from '../run-record.ts';
@@ -117,12 +117,16 @@ function noteQuestion({ state }: Run, { promptUser, reason }: AgentsMdTracking, 
   if (state.delivery.prompt !== 'answered') state.delivery.prompt = promptUser && isMissed ? 'pending' : 'none';
 }
 
-/** What the user wrote comes first, then what the agents disagree about. */
-function notesByImportance({ documents, report }: Run): LiveDocument[] {
-  const disputed = new Set(report.notes.filter((row) => row.agents_disagree).map((row) => row.document_id));
+/**
+ * What the user wrote comes first, then what the agents disagree about. It follows from the documents alone: a cloud may
+ * carry the agents' files to other computers, which would put them in an order of their own.
+ */
+function notesByImportance({ documents }: Run): LiveDocument[] {
   const rank = (document: LiveDocument) => {
     if (isRecord(document.custom) && isFrozenDocument(document)) return 0;
-    return disputed.has(document.id) ? 1 : 2;
+    return new Set(documentSources(document).flatMap(({ c }) => c ?? [])).size > 1 ? 1 : 2;
   };
-  return documents.all('memory').sort((a, b) => rank(a) - rank(b) || compareTexts(a.title, b.title));
+  return documents
+    .all('memory')
+    .sort((a, b) => rank(a) - rank(b) || compareTexts(a.title, b.title) || compareTexts(a.id, b.id));
 }

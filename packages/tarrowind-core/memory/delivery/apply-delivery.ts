@@ -56,9 +56,8 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
   }
 
   if (exclude) {
-    const stillThere = await filesWithIndex(ferylRoot);
-    // In another worktree the patterns are the same, so none goes while there are several.
-    const removed = exclude.shared ? [] : IGNORED_PATHS.filter((path) => !stillThere.includes(path));
+    const stillThere = (await Promise.all(exclude.roots.map(filesWithIndex))).flat();
+    const removed = IGNORED_PATHS.filter((path) => !stillThere.includes(path));
     exclusions.push(await updateExcludeBlock(exclude, { removed, added: ignored }));
   }
   result.excludeUpdated = exclusions.includes('changed');

@@ -254,7 +254,7 @@ test('two workspaces of one repository share the exclude block, and a line by ha
   expect(readFileSync(exclude, 'utf8')).toBe('.keep\n');
 });
 
-test('what leaves one worktree stays out of Git in the other, until that is the only one', async () => {
+test('what leaves one worktree stays out of Git in the other', async () => {
   const { main, worktree } = checkoutWithWorktree(temporaryFolder());
   for (const root of [main, worktree]) await deliver(root);
   expect(untracked(worktree)).toEqual([]);

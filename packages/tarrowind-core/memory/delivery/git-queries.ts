@@ -27,9 +27,7 @@ export interface ExcludeLocation {
   file: string;
   /** The root's place in the work tree, ending in "/"; empty at its top. */
   prefix: string;
-  /** The repository has other worktrees, for which the same file counts. */
-  shared: boolean;
-  /** The root, and where it would lie in each of them. */
+  /** The root, and where it would lie in the repository's other worktrees: the same file counts in all. */
   roots: string[];
 }
 
@@ -98,7 +96,12 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
   if (code !== 0 || !named) return null;
   // Git's relative path starts from where the root really is.
   const file = resolve(await realpathOrResolved(ferylRoot), named);
-  const gitFolder = resolve(file, '../..');
+  const others = await checkoutsOf(resolve(file, '../..'));
+  return { file, prefix, roots: [...new Set([ferylRoot, ...others.map((top) => resolve(top, prefix))])] };
+}
+
+/** The main checkout of a repository, and the worktrees that are linked to it. */
+async function checkoutsOf(gitFolder: string): Promise<string[]> {
   const linked = await readdir(join(gitFolder, 'worktrees')).catch(() => []);
   const dotGits = await Promise.all(
     linked.map(async (name) => {
@@ -107,9 +110,7 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
     }),
   );
   // That of a bare clone has no checkout beside it.
-  const others = [gitFolder, ...dotGits].filter((path) => basename(path) === '.git');
-  const roots = [ferylRoot, ...others.map((dotGit) => join(dirname(dotGit), prefix))];
-  return { file, prefix, shared: linked.length > 0, roots };
+  return [gitFolder, ...dotGits].filter((path) => basename(path) === '.git').map((path) => dirname(path));
 }
 
 /** Asks only once about a repository that stays as it is, so that a pass without news starts no process. */

@@ -1,7 +1,8 @@
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs, { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { expect, onTestFinished, test } from 'vitest';
+import { watchAsOnWindows } from '@tarrowind/shared/testing/windows-watches.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { FolderWatch } from './folder-watch.ts';
 
 test('a folder is heard of when it is made, then three levels deep, also when it is made anew', async () => {
@@ -42,4 +43,26 @@ test('what lies beside an awaited folder, or behind a link, is not heard', async
   mkdirSync(join(plans, 'last'));
   await expect.poll(() => heard).toBeGreaterThan(0);
   expect(heard).toBe(1);
+});
+
+test('on Windows people can rename a project, since nothing inside it has a watch of its own', async () => {
+  watchAsOnWindows();
+  const onWindows = await import('./folder-watch.ts');
+  const project = join(temporaryFolder(), 'shop');
+  const [worktrees, worktree] = [join(project, '.git', 'worktrees'), join(project, 'trees', 'feature')];
+  for (const folder of [worktrees, worktree]) mkdirSync(folder, { recursive: true });
+  let heard = 0;
+  const watch = new onWindows.FolderWatch(() => heard++);
+  onTestFinished(() => watch.follow([]));
+  await watch.follow([worktrees], [join(worktree, 'AGENTS.md')], [worktree, project]);
+  // Where the system itself can't watch a whole tree, Node does it folder by folder.
+  const ours = vi.mocked(fs.watch).mock.calls.filter(([, options]) => Object.hasOwn(Object(options), 'recursive'));
+  expect(ours.map(([folder]) => folder)).toEqual([project]);
+
+  writeFileSync(join(worktree, 'README.md'), '');
+  for (const path of [join(worktree, 'AGENTS.md'), join(worktrees, 'next')]) {
+    heard = 0;
+    writeFileSync(path, '');
+    await expect.poll(() => heard).toBeGreaterThan(0);
+  }
 });

@@ -251,7 +251,8 @@ export class Passes {
       const workspace = context && !this.#schedule.stopped && { ...context, home: this.#options.home };
       // Not from the state, which may be megabytes to parse.
       const choices = workspace && (await readProjectChoices(workspace.home, workspace.projectId));
-      await this.#watch.follow(workspace && choices ? await watchedFolders(workspace, choices) : []);
+      const folders = workspace && choices ? await watchedFolders(workspace, choices) : [];
+      await this.#watch.follow(folders, [], context && [context.ferylRoot]);
     } catch (failure) {
       this.#options.log.debug(`feryl watcher not renewed: ${errorMessage(failure)}`);
     }

@@ -24,12 +24,14 @@ export function buildMemoryServices(core: EngineCore): MemoryServices {
   };
 }
 
-function memorySyncCoordinator({ log, options, resolveFerylContext }: EngineCore): MemorySyncCoordinator {
+function memorySyncCoordinator(core: EngineCore): MemorySyncCoordinator {
+  const { log, options, resolveFerylContext, registeredWorkspaces } = core;
   return new MemorySyncCoordinator({
     log,
     home: homedir(),
     clientVersion: options.version ?? appVersion,
     context: resolveFerylContext,
+    workspaces: () => registeredWorkspaces().flatMap(({ root, binding_root }) => [root, binding_root ?? root]),
     onReport: (report) => options.onFerylReport?.(report),
   });
 }

@@ -16,10 +16,12 @@ const MOST_WATCHES = 500;
  */
 export class FolderWatch {
   readonly #onChange: () => void;
+  readonly #levels: number;
   #watchers: Watch[] = [];
 
-  constructor(onChange: () => void) {
+  constructor(onChange: () => void, levels = LEVELS) {
     this.#onChange = onChange;
+    this.#levels = levels;
   }
 
   /**
@@ -51,7 +53,7 @@ export class FolderWatch {
     const found = [{ path: top, level: 1 }];
     for (const { path, level } of found) {
       if (!this.#watch(path) && path === top) return false;
-      if (level === LEVELS) continue;
+      if (level === this.#levels) continue;
       const entries: Dirent[] = await readdir(path, { withFileTypes: true }).catch(() => []);
       const inner = entries.filter((entry) => entry.isDirectory()).slice(0, MOST_WATCHES - found.length);
       found.push(...inner.map(({ name }) => ({ path: join(path, name), level: level + 1 })));

@@ -10,6 +10,7 @@ import type { FerylContext, FindFerylContext } from '../../engine/services/memor
 import { readProjectChoices } from '../store/project-choices.ts';
 import { FerylSyncBusyError } from '../store/workspace-lock.ts';
 import { FolderWatch } from './folder-watch.ts';
+import { HiddenAgentsMd } from './hidden-agents-md.ts';
 import { ImportedMemories } from './imported-memories.ts';
 import { Schedule } from './schedule.ts';
 import { watchedFolders } from './watched-folders.ts';
@@ -19,6 +20,8 @@ export interface CoordinatorOptions {
   clientVersion: string;
   home: string;
   context: FindFerylContext;
+  /** Every folder in which the user works with an agent, whoever is signed in. */
+  workspaces: () => string[];
   /** Hears of every pass that learned the account's edition. */
   onReport?: ((report: FerylSyncReport) => void) | undefined;
   /** The clock of the passes, which pace their uploads by days and months. */
@@ -40,13 +43,9 @@ export class Passes {
   readonly #options: CoordinatorOptions;
   /** Whatever changes the state waits its turn here, so nothing in this app contends for the workspace's lock. */
   readonly #queue = new SerialQueue();
-  readonly #schedule = new Schedule((reason) =>
-    reason === 'agentsMd' ? this.#noticeAgentsMd() : this.#runAuto(reason),
-  );
+  readonly #schedule = new Schedule((reason) => this.#runAuto(reason));
   readonly #watch = new FolderWatch(() => this.#schedule.noteSourceEvent());
-  readonly #agentsMdWatch = new FolderWatch(() => this.#schedule.noteAgentsMdEvent());
-  /** That of the last pass, also after a sign-out. */
-  #checkout: string | undefined;
+  readonly #hiddenAgentsMd: HiddenAgentsMd;
   /** For the passes of all turns that have been asked for since it was made. */
   #stopping = new AbortController();
   /** That of the turn under way. */
@@ -61,6 +60,8 @@ export class Passes {
 
   constructor(options: CoordinatorOptions) {
     this.#options = options;
+    // What a person has written there raises a question, which the next pass asks.
+    this.#hiddenAgentsMd = new HiddenAgentsMd(options.log, () => this.#schedule.noteSourceEvent());
   }
 
   get running(): boolean {
@@ -69,6 +70,7 @@ export class Passes {
 
   start(): void {
     this.#schedule.start();
+    void this.#hiddenAgentsMd.look(this.#options.workspaces());
     void this.#runAuto('startup');
   }
 
@@ -76,7 +78,7 @@ export class Passes {
   async stop(): Promise<void> {
     this.#schedule.stop();
     this.#stopping.abort();
-    await this.#queue.run(() => Promise.all([this.#watch.follow([]), this.#agentsMdWatch.follow([])]));
+    await this.#queue.run(() => Promise.all([this.#watch.follow([]), this.#hiddenAgentsMd.stop()]));
     this.#stopping = new AbortController();
   }
 
@@ -148,7 +150,7 @@ export class Passes {
         if (hasWorked) this.failure = undefined;
         if (hasWorked || this.#paused) this.#inStep.add(context.ferylRoot);
       }
-      await this.#refreshWatcher(report?.mode === 'none' ? undefined : context);
+      await this.#renewWatches(report?.mode === 'none' ? undefined : context);
       if (!report) return null;
 
       const { mode, writes, blocked } = report;
@@ -227,28 +229,11 @@ export class Passes {
     if (!privateSession && !readOnlySession) await this.#pauseOf(context);
   }
 
-  /** A person has written in a hidden AGENTS.md, or we have. Theirs raises a question, which the next pass asks. */
-  async #noticeAgentsMd(): Promise<void> {
-    if (await this.inTurn(() => this.#releaseAgentsMd())) this.#schedule.noteSourceEvent();
-  }
-
-  /** Git would let a pull replace what a person has written in a hidden AGENTS.md. Tells whether there was one. */
-  async #releaseAgentsMd(): Promise<boolean> {
-    if (!this.#checkout || this.#schedule.stopped) return false;
+  async #renewWatches(context: FerylContext | undefined): Promise<void> {
+    if (this.#schedule.stopped) return;
+    await this.#hiddenAgentsMd.look(context ? [context.ferylRoot] : []);
     try {
-      const { releaseAgentsMd } = await import('../delivery/apply-delivery.ts');
-      return await releaseAgentsMd(this.#checkout, (places) => this.#agentsMdWatch.follow([], places));
-    } catch (failure) {
-      this.#options.log.debug(`AGENTS.md stays hidden from Git: ${errorMessage(failure)}`);
-      return false;
-    }
-  }
-
-  async #refreshWatcher(context: FerylContext | undefined): Promise<void> {
-    this.#checkout = context?.ferylRoot ?? this.#checkout;
-    await this.#releaseAgentsMd();
-    try {
-      const workspace = context && !this.#schedule.stopped && { ...context, home: this.#options.home };
+      const workspace = context && { ...context, home: this.#options.home };
       // Not from the state, which may be megabytes to parse.
       const choices = workspace && (await readProjectChoices(workspace.home, workspace.projectId));
       const folders = workspace && choices ? await watchedFolders(workspace, choices) : [];

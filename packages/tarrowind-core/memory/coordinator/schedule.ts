@@ -1,8 +1,8 @@
-const DELAYS_MS = { poll: 15 * 60_000, quiet: 2 * 60_000, retry: 5 * 60_000, agentsMd: 2000 };
+const DELAYS_MS = { poll: 15 * 60_000, quiet: 2 * 60_000, retry: 5 * 60_000 };
 
 type Reason = keyof typeof DELAYS_MS;
 
-/** When automatic passes and looks at a hidden AGENTS.md are due: none until it is started, or once it is stopped. */
+/** When automatic passes are due: none until it is started, or once it is stopped. */
 export class Schedule {
   readonly #run: (reason: Reason) => Promise<unknown>;
   readonly #timers = new Map<Reason, NodeJS.Timeout>();
@@ -31,11 +31,6 @@ export class Schedule {
   /** Each change puts the pass off again: an agent writes its files in bursts. */
   noteSourceEvent(): void {
     this.#arm('quiet');
-  }
-
-  /** The person may commit and pull right after they have saved it. */
-  noteAgentsMdEvent(): void {
-    this.#arm('agentsMd');
   }
 
   scheduleRetry(): void {

@@ -2,6 +2,7 @@
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
 import type { DeliveryResult } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
@@ -10,8 +11,9 @@ import { saysTheSame } from '../shared-index/index-body.ts';
 import { type DeliveryOp, type DeliveryPlan, isWrite } from './delivery-plan.ts';
 import { type Edit, type EditOutcome, editFile, IN_USE, removeUnfinishedEdits } from './edit-file.ts';
 import { probeDeliveryPath, toByteText } from './file-text.ts';
-import { IGNORED_PATHS, isInExcludeBlock, updateExcludeBlock } from './git-exclude.ts';
+import { IGNORED_PATHS, updateExcludeBlock } from './git-exclude.ts';
 import { isAgentsMdOurs, locateGitExclude } from './git-queries.ts';
+import { findHidingRepository } from './hiding-repository.ts';
 import { hasManagedSection, stripManagedSections, upsertManagedSection } from './managed-section.ts';
 import {
   AGENTS_FILE,
@@ -26,6 +28,9 @@ import { planIndexDelivery } from './plan-delivery.ts';
 const NOT_OWNED = { skipped: 'file is not owned by Vextal Feryl' };
 const UNSAFE_PARENT = { skipped: 'parent is not a plain directory' };
 const NOT_IGNORED = { skipped: 'Git does not ignore it yet' };
+
+/** A release amid a delivery would publish what that writes next, so each of the two takes its turn here. */
+export const deliveryTurns = new SerialQueue();
 
 /** A failure of the file system passes on; what was done before it stays done. */
 export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: DeliveryPlan): Promise<DeliveryResult> {
@@ -66,24 +71,21 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
 }
 
 /**
- * Lets Git see an AGENTS.md again in which a person has written. It was hidden in every worktree, so the memories leave
- * them all first.
- *
- * @param watch is told where one may be hidden before that is looked at, so that nothing later is missed
- * @returns whether there was one
+ * Lets Git see each AGENTS.md again in which a person has written, in the whole repository of a folder. It was hidden in
+ * every worktree, so the memories leave them all first. Tells whether there was one.
  */
-export async function releaseAgentsMd(ferylRoot: string, watch?: (places: string[]) => unknown): Promise<boolean> {
-  const exclude = await locateGitExclude(ferylRoot);
-  const isHidden = exclude !== null && (await isInExcludeBlock(exclude, AGENTS_FILE));
-  const places = isHidden ? exclude.roots.map((root) => join(root, AGENTS_FILE)) : [];
-  await watch?.(places);
-  if (!isHidden || (await isAgentsMdOurs(exclude))) return false;
-  for (const place of places) {
-    const outcome = await editFile(place, withoutSection);
-    if (outcome === IN_USE) throw new Failure(openElsewhere.of({ path: AGENTS_FILE }));
+export async function releaseAgentsMd(folder: string): Promise<boolean> {
+  let hasReleased = false;
+  for (const exclude of (await findHidingRepository(folder))?.hidden ?? []) {
+    if (await isAgentsMdOurs(exclude)) continue;
+    for (const root of exclude.roots) {
+      const outcome = await editFile(join(root, AGENTS_FILE), withoutSection);
+      if (outcome === IN_USE) throw new Failure(openElsewhere.of({ path: AGENTS_FILE }));
+    }
+    await updateExcludeBlock(exclude, { removed: [AGENTS_FILE] });
+    hasReleased = true;
   }
-  await updateExcludeBlock(exclude, { removed: [AGENTS_FILE] });
-  return true;
+  return hasReleased;
 }
 
 /** Which file of the project is locked, nobody would guess. */

@@ -25,9 +25,12 @@ export function updateExcludeBlock(
   });
 }
 
-export async function isInExcludeBlock({ file, prefix }: ExcludeLocation, path: string): Promise<boolean> {
+/** The prefixes of the workspaces for which an exclude file lists a path. */
+export async function prefixesOf(file: string, path: string): Promise<string[]> {
   const found = await probeDeliveryPath(file);
-  return found.kind === 'file' && findBlock(found.text).listed.includes(patternOf(prefix, path));
+  const listed = found.kind === 'file' ? findBlock(found.text).listed : [];
+  const places = listed.map((pattern) => Buffer.from(pattern, 'latin1').toString().replace(/\\(.)/g, '$1'));
+  return places.flatMap((place) => (place.endsWith(`/${path}`) ? place.slice(1, -path.length) : []));
 }
 
 function patternOf(prefix: string, path: string): string {

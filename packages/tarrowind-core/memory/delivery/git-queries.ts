@@ -101,7 +101,7 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
 }
 
 /** The main checkout of a repository, and the worktrees that are linked to it. */
-async function checkoutsOf(gitFolder: string): Promise<string[]> {
+export async function checkoutsOf(gitFolder: string): Promise<string[]> {
   const linked = await readdir(join(gitFolder, 'worktrees')).catch(() => []);
   const dotGits = await Promise.all(
     linked.map(async (name) => {
@@ -140,7 +140,7 @@ async function stampOfRepository(checkout: string, isOfIndex: boolean): Promise<
  * The nearest folder above that holds `.git`. Starting a process holds up the whole app for some milliseconds, so Git is
  * asked only where it can know something.
  */
-async function findCheckout(realFolder: string): Promise<string | undefined> {
+export async function findCheckout(realFolder: string): Promise<string | undefined> {
   for (const level of foldersUpward(realFolder)) {
     if (await statusOf(join(level, '.git')).catch(() => true)) return level;
   }

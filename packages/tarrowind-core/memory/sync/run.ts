@@ -2,6 +2,7 @@
 import { resolve } from 'node:path';
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
+import { deliveryTurns } from '../delivery/apply-delivery.ts';
 import { readMemorySyncDeviceId } from '../store/device-id.ts';
 import { readMemorySyncMode } from '../store/edition-mode.ts';
 import { readMemorySyncState, writeMemorySyncState } from '../store/state-file.ts';
@@ -77,7 +78,7 @@ async function pass(run: Run): Promise<void> {
   await upload(run);
   noteKnownTexts(run);
   const hosts = await findDeliveryHosts(run);
-  await deliverIndex(run, hosts);
+  await deliveryTurns.run(() => deliverIndex(run, hosts));
   await addHostRows(run, hosts);
   const needsAttention = report.hosts.some(({ status }) => status === 'needs_attention');
   report.ok = report.errors.length === 0 && report.writes.failed === 0 && !needsAttention;

@@ -1,3 +1,5 @@
+import { globSync } from 'node:fs';
+import { dirname } from 'node:path';
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
@@ -25,6 +27,7 @@ export function coordinatorOf(computer: TestComputer) {
     clientVersion: '1.2.3',
     context: async () =>
       account.signedIn ? { ...fixed, projectId: account.projectId, ferylRoot: computer.ferylRoot } : undefined,
+    workspaces: () => globSync(`${home}/**/.vextal`).map(dirname),
     onReport: (report) => reports.push(report),
   });
   onTestFinished(() => coordinator.stop());

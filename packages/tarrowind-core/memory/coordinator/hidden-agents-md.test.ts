@@ -1,0 +1,76 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { fact, SyncScene } from '../testing/sync-scene.ts';
+import { coordinatorOf } from '../testing/test-coordinator.ts';
+
+const WORKSPACE = 'apps/wéb [1]';
+
+const git = (cwd: string, ...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=Test', '-c', 'user.email=test@vextal.example', ...args], {
+    cwd,
+    encoding: 'utf8',
+    stdio: 'pipe',
+  });
+
+/** Two repositories, of which the agents have left the first. */
+async function setUp() {
+  const computer = (await SyncScene.start()).computer();
+  const { coordinator } = coordinatorOf(computer);
+  computer.write('.codex/config.toml', '');
+  computer.remember('one', fact(1));
+  coordinator.start();
+  const [left, current] = ['left', 'current'].map((name) => join(computer.home, name)) as [string, string];
+  for (const repository of [left, current]) {
+    computer.ferylRoot = join(repository, WORKSPACE);
+    mkdirSync(computer.ferylRoot, { recursive: true });
+    writeFileSync(join(computer.ferylRoot, 'index.html'), '');
+    git(repository, 'init', '--quiet');
+    git(repository, 'add', '.');
+    git(repository, 'commit', '--quiet', '-m', 'Begin');
+    await coordinator.syncNow();
+    expect(readFileSync(join(computer.ferylRoot, 'AGENTS.md'), 'utf8')).toContain(fact(1));
+  }
+  return { computer, coordinator, left };
+}
+
+type Scene = Awaited<ReturnType<typeof setUp>>;
+
+test.each<[string, (scene: Scene) => unknown]>([
+  ['in a repository that the agents have left', ({ left }) => left],
+  [
+    'there after a restart, signed out',
+    async ({ computer, coordinator, left }) => {
+      await coordinator.stop();
+      const next = coordinatorOf(computer);
+      next.account.signedIn = false;
+      next.coordinator.start();
+      return left;
+    },
+  ],
+  [
+    'there in a new worktree, and in the next one',
+    ({ computer, left }) => {
+      const trees = ['one', 'two'].map((name) => join(computer.home, 'trees', name)) as [string, string];
+      for (const tree of trees) git(left, 'worktree', 'add', '--quiet', tree);
+      return trees[1];
+    },
+  ],
+  [
+    'there while a pass waits for the service',
+    ({ computer, coordinator, left }) => {
+      const answer = Promise.withResolvers<never>();
+      vi.spyOn(computer.api, 'ferylStatus').mockReturnValue(answer.promise);
+      void coordinator.syncNow();
+      onTestFinished(() => answer.reject(new Error('no answer')));
+      return left;
+    },
+  ],
+])('Git soon sees the AGENTS.md that a person writes %s', async (_, prepare) => {
+  const repository = (await prepare(await setUp())) as string;
+  const file = join(WORKSPACE, 'AGENTS.md');
+  writeFileSync(join(repository, file), 'Use tabs.\n');
+  await expect.poll(() => git(repository, 'ls-files', '-z', '--others', '--exclude-standard', file)).toBe(`${file}\0`);
+  expect(readFileSync(join(repository, file), 'utf8')).toBe('Use tabs.\n');
+});

@@ -32,6 +32,8 @@ const IGNORED_SCAN_DIRECTORIES = new Set([
   'obj',
   'vendor',
   '.vs',
+  '.worktrees',
+  'worktrees',
   // Our own state there changes all day, and would have the folder scanned again and again.
   '.vextal',
 ]);

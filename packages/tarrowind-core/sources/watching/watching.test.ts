@@ -69,6 +69,8 @@ test('what no scan reads is no change; a folder of sources that is moved in is o
     'dist/a.js': '',
     'web/node_modules/a.js': '',
     '.vextal/state.json': '',
+    '.worktrees/feature/src/a.ts': '',
+    'worktrees/feature/src/a.ts': '',
     'notes.txt': '',
     Makefile: '',
   });

@@ -16,7 +16,6 @@ export function engineOptions(shell: Shell, onOpenRequest: () => void): EngineSt
     // One logger for the process: two would each count the file's size and rotate it under the other.
     logger: shell.log,
     version,
-    requestIncumbentOpen: true,
     enableNativeAgent: shell.agentPreview.active,
     enableEncryptedDevices: shell.agentPreview.active,
     remoteControlSecrets: createProtectedCredentialStore(credentials, desktop.protectedStorage),

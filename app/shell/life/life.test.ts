@@ -40,6 +40,8 @@ async function openManager(app: LaunchedApp) {
 test('a launch at login opens nothing; a second launch ends and brings the one window of the first', async () => {
   const first = launch(AT_LOGIN);
   await first.started();
+  // The next login may find that the app has outlived the last logout.
+  expect(await launch(AT_LOGIN).exited).toBe(0);
   expect(first.log()).not.toContain('primary window requested');
 
   for (const requests of [1, 2]) {

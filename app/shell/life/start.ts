@@ -36,10 +36,14 @@ export async function startApp(shell: Shell, updates: UpdateFacts): Promise<void
   desktop.windows.onMissed(() => primaryWindow.request());
 
   // A runtime that cannot be installed holds nothing up: it shows as a status that asks for repair.
-  await Promise.all([shell.runtime.ensure(), shell.agentPreview.activate()]);
+  const [opensWindow] = await Promise.all([
+    launchedByUser(process.argv, process.platform, desktop.loginItem),
+    shell.runtime.ensure(),
+    shell.agentPreview.activate(),
+  ]);
   if (shell.shutdown) return;
 
-  const options = engineOptions(shell, () => primaryWindow.request());
+  const options = { ...engineOptions(shell, () => primaryWindow.request()), requestIncumbentOpen: opensWindow };
   shell.engineStart = Engine.start(options, modules);
   const started = await shell.engineStart;
   if (started.kind === 'already-running') return desktop.application.quit();
@@ -51,7 +55,6 @@ export async function startApp(shell: Shell, updates: UpdateFacts): Promise<void
 
   await applyStartAtLoginDefault(shell);
   shell.appUpdater = await createAppUpdateController(shell, updates, () => shutdownApp(shell));
-  const opensWindow = await launchedByUser(process.argv, process.platform, desktop.loginItem);
   if (shell.shutdown) return;
 
   shell.tray = new TrayController(started.engine, trayActions(shell), desktop);

@@ -257,7 +257,8 @@ export interface DesktopNotice {
 export interface LoginItemSettings {
   openAtLogin: boolean;
   openedAtLogin: boolean;
-  launchItems: { args: string[] }[];
+  /** `program` is told only of an item that this app wrote itself. */
+  launchItems: { program?: string | undefined; args: string[] }[];
 }
 
 export interface LoginItem {

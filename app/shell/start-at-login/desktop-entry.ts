@@ -28,6 +28,11 @@ export function desktopEntryRegistration(ownExecutable: string): Registration {
         (text) => text.includes(AUTOSTART_ARGUMENT),
         () => true,
       ),
+    async program() {
+      const text = await readFile(entryPath(), 'utf8');
+      const path = /^Exec="(.*)"/m.exec(text)?.[1]?.replace(/\\(.)/g, '$1').replaceAll('%%', '%');
+      return path && text === entryFor(path) ? path : undefined;
+    },
     async set(enabled) {
       // An AppImage runs from a mount that is gone by the next login; the image itself stays.
       if (enabled) await writeEntry(ownAppImage(ownExecutable, process.env) ?? ownExecutable);
@@ -65,6 +70,11 @@ async function isEntryEnabled(): Promise<boolean> {
 
 async function writeEntry(executable: string): Promise<void> {
   await checkExecutable(executable);
+  const temporary = join(autostartFolder(), `.${ENTRY_NAME}.${randomUUID()}.tmp`);
+  await replaceFile(entryPath(), entryFor(executable), { temporary });
+}
+
+function entryFor(executable: string): string {
   const lines = [
     MAIN_GROUP,
     'Type=Application',
@@ -72,8 +82,7 @@ async function writeEntry(executable: string): Promise<void> {
     `Exec=${quoteForExec(executable)} ${AUTOSTART_ARGUMENT}`,
     'X-GNOME-Autostart-enabled=true',
   ];
-  const temporary = join(autostartFolder(), `.${ENTRY_NAME}.${randomUUID()}.tmp`);
-  await replaceFile(entryPath(), `${lines.join('\n')}\n`, { temporary });
+  return `${lines.join('\n')}\n`;
 }
 
 async function checkExecutable(path: string): Promise<void> {

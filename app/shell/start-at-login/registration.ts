@@ -8,6 +8,8 @@ export interface Registration {
   isEnabled(): Promise<boolean>;
   /** Whether a launch through it can be told from a launch by the user. */
   hasMarker(): Promise<boolean>;
+  /** What it starts; undefined where the person wrote it. */
+  program(): Promise<string | undefined>;
   set(enabled: boolean): Promise<void>;
 }
 
@@ -22,6 +24,7 @@ export function loginItemRegistration(loginItem: LoginItem, platform: NodeJS.Pla
       if (platform === 'darwin') return true;
       return (await loginItem.read()).launchItems.some(({ args }) => args.includes(AUTOSTART_ARGUMENT));
     },
+    program: async () => (await loginItem.read()).launchItems[0]?.program,
     set: (enabled) => loginItem.set(enabled, enabled ? [AUTOSTART_ARGUMENT] : []),
   };
 }

@@ -6,7 +6,7 @@ import type { LoginItem } from '@tarrowind/platform/desktop/desktop-platform.ts'
 import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { describe, expect, test, vi } from 'vitest';
-import { readAutostartIntent } from './intent.ts';
+import { readAutostartIntent, writeAutostartIntent } from './intent.ts';
 import { StartAtLogin } from './start-at-login.ts';
 
 const ENTRY = '.config/autostart/vextal-tarrowind.desktop';
@@ -14,21 +14,22 @@ const inHome = (...names: string[]) => join(homedir(), ...names);
 const savedChoice = async () => (await readAutostartIntent(inHome('data')))?.preferredEnabled;
 
 function program(name: string): string {
+  mkdirSync(dirname(inHome(name)), { recursive: true });
   writeFileSync(inHome(name), '', { mode: 0o700 });
   return inHome(name);
 }
 
 function setUp({ platform = 'linux' as NodeJS.Platform, packaged = true, executable = program('tarrowind') } = {}) {
-  const system: { item?: string[] | undefined; refuses?: boolean } = {};
+  const system: { item?: string[] | undefined; program?: string; refuses?: boolean } = {};
   const loginItem: LoginItem = {
     read: async (args) => ({
       openAtLogin: system.item !== undefined && (!args || isDeepStrictEqual(args, system.item)),
       openedAtLogin: false,
-      launchItems: system.item ? [{ args: system.item }] : [],
+      launchItems: system.item ? [{ program: system.program, args: system.item }] : [],
     }),
     async set(openAtLogin, args) {
       if (system.refuses) throw new Error('refused');
-      system.item = openAtLogin ? args : undefined;
+      Object.assign(system, { item: openAtLogin ? args : undefined, program: executable });
     },
   };
   const paths = { home: homedir(), applicationData: inHome('data'), downloads: inHome('Downloads') };
@@ -161,6 +162,46 @@ describe('later starts', () => {
     writeFiles(homedir(), { [ENTRY]: '[Desktop Entry]\nExec=tarrowind\n' });
     await login.applyStartAtLoginDefault();
     expect(readFileSync(inHome(ENTRY), 'utf8')).toContain('--tarrowind-autostart');
+  });
+
+  test.each([
+    [true, 'was replaced by it', 'my 100% $a`"\\', 'my 100% $a`"\\'],
+    [true, 'was moved with its folders', 'old/app/bin/tarrowind', 'old'],
+    [true, 'was moved as a bundle', 'Downloads/Tarrowind.app/Contents/app/bin/tarrowind', 'Downloads/Tarrowind.app'],
+    [false, 'is still there', 'old.AppImage', 'nothing'],
+    [false, 'is away with its drive', 'drive/old.AppImage', 'drive'],
+  ])('register another copy (%s) where the registered one %s', async (takesOver, _, first, lost) => {
+    await setUp({ executable: program(first) }).login.applyStartAtLoginDefault();
+    rmSync(inHome(lost), { recursive: true, force: true });
+    expect(await setUp({ executable: program('new.AppImage') }).login.applyStartAtLoginDefault()).toBe(true);
+    expect(readFileSync(inHome(ENTRY), 'utf8').includes('new.AppImage')).toBe(takesOver);
+  });
+
+  test.each([
+    ['the system has turned off', 'enabled=true', 'enabled=false', true],
+    ['the person has turned off in vain', '', '', false],
+    ['the person wrote', 'Name=', 'X-GNOME-Autostart-Delay=9\nName=', true],
+  ])('leave an entry that %s as it is, though its program is gone', async (_, ours, theirs, preferred) => {
+    await setUp({ executable: program('old') }).login.applyStartAtLoginDefault();
+    rmSync(inHome('old'));
+    await writeAutostartIntent(inHome('data'), preferred);
+    const entry = readFileSync(inHome(ENTRY), 'utf8').replace(ours, theirs);
+    writeFiles(homedir(), { [ENTRY]: entry });
+    await setUp().login.applyStartAtLoginDefault();
+    expect(readFileSync(inHome(ENTRY), 'utf8')).toBe(entry);
+  });
+
+  test.each([
+    [true, '/Volumes/Vextal Tarrowind 0.3.110'],
+    [true, '/private/var/folders/x1/T/AppTranslocation/5D-1/d'],
+    [false, '/Volumes/Work'],
+  ])('on macOS register the app anew (%s) after one from %s', async (takesOver, folder) => {
+    const { login, system } = setUp({ platform: 'darwin' });
+    await login.applyStartAtLoginDefault();
+    const program = `${folder}/Vextal Tarrowind.app/Contents/app/bin/tarrowind`;
+    system.program = program;
+    await login.applyStartAtLoginDefault();
+    expect(system.program !== program).toBe(takesOver);
   });
 
   test('do not take a bad intent file for a first run', async () => {

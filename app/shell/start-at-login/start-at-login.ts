@@ -1,5 +1,7 @@
+import { dirname } from 'node:path';
 import type { Application, LoginItem } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import type { StartAtLoginNudge } from '../../windows/bridge/records/start-at-login.ts';
 import { desktopEntryRegistration } from './desktop-entry.ts';
 import { readAutostartIntent, writeAutostartIntent } from './intent.ts';
@@ -56,21 +58,28 @@ export class StartAtLogin {
     return this.#registration.hasMarker();
   }
 
-  /** At each start of a packaged app: turns it on at the first run, later mends a lost marker. Tells whether it is on. */
+  /** At each start of a packaged app: turns it on at the first run, later mends it. Tells whether it is on. */
   async applyStartAtLoginDefault(): Promise<boolean> {
     if (!this.#application.packaged) return false;
     return this.#changes.run(async () => {
       const intent = await readAutostartIntent(this.#folder);
       const enabled = await this.isStartAtLoginEnabled();
-      if (!intent) {
-        if (!enabled) await this.setPlatformStartAtLogin(true);
-        await writeAutostartIntent(this.#folder, true);
-      } else if (enabled && !(await this.hasAutostartArgument())) {
+      const isLost = enabled && intent?.preferredEnabled !== false && (await this.#namesLostApp());
+      if (isLost || (!intent && !enabled)) {
+        await this.setPlatformStartAtLogin(true);
+      } else if (intent && enabled && !(await this.hasAutostartArgument())) {
         // Without the marker the app still starts; it only opens its window too.
         await this.setPlatformStartAtLogin(true).catch(() => {});
       }
+      if (!intent) await writeAutostartIntent(this.#folder, true);
       return this.isStartAtLoginEnabled();
     });
+  }
+
+  /** Whether the app that is registered was moved or replaced. While it is there, another copy leaves it its place. */
+  async #namesLostApp(): Promise<boolean> {
+    const program = await this.#registration.program();
+    return program !== undefined && isGone(program).catch(() => false);
   }
 
   /** The nudge, when the user wants start at login, the system has it off, and this was not dismissed. */
@@ -86,4 +95,12 @@ export class StartAtLogin {
   dismissStartAtLoginNudge(signature: string): Promise<void> {
     return this.#changes.run(() => recordDismissal(this.#folder, signature));
   }
+}
+
+/** An app may only be away with its drive. So it counts as gone where the folder that held it is there without it. */
+async function isGone(program: string): Promise<boolean> {
+  // What macOS ran before it was moved to its place: a download under a path of its own, or an app on its disk image.
+  if (/\/AppTranslocation\/|^\/Volumes\/[^/]*Tarrowind/.test(program)) return true;
+  const app = program.replace(/(\.app|[\\/]app[\\/]bin)[\\/].*$/, '');
+  return (await isMissing(program)) && !(await isMissing(dirname(app)));
 }

@@ -50,7 +50,8 @@ test('Windows gets a command that it can start, in place of the shell script tha
   expect(readFileSync(runKey, 'utf8')).toContain(
     `REG_SZ    "${root}/System32/wscript.exe" //E:JScript //B "/my apps/bin/tarrowind.jscript" ${MARKER}\r\n`,
   );
-  expect(await loginItem.read([MARKER])).toMatchObject({ openAtLogin: true, launchItems: [{ args: [MARKER] }] });
+  const launchItems = [{ program: '/my apps/bin/tarrowind.jscript', args: [MARKER] }];
+  expect(await loginItem.read([MARKER])).toMatchObject({ openAtLogin: true, launchItems });
   await loginItem.set(false, []);
   expect(await loginItem.read()).toMatchObject({ openAtLogin: false, launchItems: [] });
 });

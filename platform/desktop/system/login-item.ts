@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { homedir, userInfo } from 'node:os';
 import { join, relative } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
@@ -18,7 +19,7 @@ const APPROVAL_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explor
 /** Where a system keeps the one item that starts this app. */
 interface Registration {
   /** `enabled` is false when the user switched the item off in the system's settings. */
-  find(): Promise<{ args: string[]; enabled: boolean } | undefined>;
+  find(): Promise<{ program?: string | undefined; args: string[]; enabled: boolean } | undefined>;
   add(executable: string, args: string[]): Promise<void>;
   remove(): Promise<void>;
 }
@@ -37,7 +38,7 @@ export function createLoginItem(executable: string, platform = process.platform)
         openAtLogin: item?.enabled === true && (!args || isDeepStrictEqual(item.args, args)),
         // launchd tells the programs it starts which of its jobs they are.
         openedAtLogin: process.env.XPC_SERVICE_NAME === NAME,
-        launchItems: item ? [{ args: item.args }] : [],
+        launchItems: item ? [{ program: item.program, args: item.args }] : [],
       };
     },
     async set(openAtLogin, args) {
@@ -50,24 +51,16 @@ export function createLoginItem(executable: string, platform = process.platform)
 const launchAgent: Registration = {
   async find() {
     const args = ['-extract', 'ProgramArguments', 'json', '-o', '-', launchAgentPath()];
-    const command = await outputOf({ program: '/usr/bin/plutil', args }).catch(absent);
-    if (command === undefined) return undefined;
+    const words = await outputOf({ program: '/usr/bin/plutil', args }).catch(absent);
+    if (words === undefined) return undefined;
+    const command = JSON.parse(words) as string[];
+    const isOurs = (await readFile(launchAgentPath(), 'utf8')) === launchAgentFor(command);
     const overrides = await launchctl('print-disabled', userDomain());
     const disabled = ['disabled', 'true'].some((word) => overrides.includes(`"${NAME}" => ${word}`));
-    return { args: (JSON.parse(command) as string[]).slice(1), enabled: !disabled };
+    return { program: isOurs ? command[0] : undefined, args: command.slice(1), enabled: !disabled };
   },
   async add(executable, args) {
-    const command = [executable, ...args].map((word) => `<string>${escapeMarkup(word)}</string>`).join('');
-    const propertyList = `<?xml version="1.0" encoding="UTF-8"?>
-<plist version="1.0"><dict>
-  <key>Label</key><string>${NAME}</string>
-  <key>ProgramArguments</key><array>${command}</array>
-  <key>RunAtLoad</key><true/>
-  <key>AbandonProcessGroup</key><true/>
-  <key>ProcessType</key><string>Interactive</string>
-</dict></plist>
-`;
-    await replaceFile(launchAgentPath(), propertyList);
+    await replaceFile(launchAgentPath(), launchAgentFor([executable, ...args]));
     await launchctl('enable', `${userDomain()}/${NAME}`);
   },
   async remove() {
@@ -80,10 +73,10 @@ const runKey: Registration = {
     const value = await reg('query', RUN_KEY).catch(absent);
     if (value === undefined) return undefined;
     // An earlier version named the shell script, which Windows cannot start. Without its arguments it is registered anew.
-    const [, args = ''] = /REG_SZ\s+"[^"]*wscript\.exe" .*"(.*)/i.exec(value) ?? [];
+    const [, program, args = ''] = /REG_SZ\s+"[^"]*wscript\.exe" .*"(.*)"(.*)/i.exec(value) ?? [];
     // Task Manager marks an item as switched off with an odd first byte.
     const disabled = /REG_BINARY\s+.[13579BDF]/.test((await reg('query', APPROVAL_KEY).catch(absent)) ?? '');
-    return { args: args.match(/\S+/g) ?? [], enabled: !disabled };
+    return { program, args: args.match(/\S+/g) ?? [], enabled: !disabled };
   },
   async add(executable, args) {
     const { program, args: options } = startCommand(executable, 'win32');
@@ -97,6 +90,19 @@ const runKey: Registration = {
 };
 
 const registrations: Partial<Record<NodeJS.Platform, Registration>> = { darwin: launchAgent, win32: runKey };
+
+function launchAgentFor(command: string[]): string {
+  const words = command.map((word) => `<string>${escapeMarkup(word)}</string>`).join('');
+  return `<?xml version="1.0" encoding="UTF-8"?>
+<plist version="1.0"><dict>
+  <key>Label</key><string>${NAME}</string>
+  <key>ProgramArguments</key><array>${words}</array>
+  <key>RunAtLoad</key><true/>
+  <key>AbandonProcessGroup</key><true/>
+  <key>ProcessType</key><string>Interactive</string>
+</dict></plist>
+`;
+}
 
 function launchAgentPath(): string {
   return join(homedir(), 'Library', 'LaunchAgents', `${NAME}.plist`);

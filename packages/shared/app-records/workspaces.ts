@@ -20,6 +20,8 @@ export interface WorkspaceRecord {
   /** The epoch for a folder known only from an agent's list of past projects. */
   last_seen_at: string;
   last_resolved_at: string | null;
+  /** Whether it was a Git worktree when that could last be told. Earlier versions did not note it. */
+  seen_as_worktree?: boolean;
   /** The signature of the last wrong-account notice; empty once the hazard cleared. */
   notified_hazard?: string;
   /** What the person last kept here after a review: the link to that project, for a folder with these remotes. */

@@ -81,6 +81,14 @@ export async function bareCloneOf({ checkout_root, state }: GitWorkspaceIdentity
   return head && !checkout ? clone : undefined;
 }
 
+/** Whether a folder is itself a worktree, of a checkout or a bare clone; undefined when that cannot be verified. */
+export async function isLinkedWorktree(folder: string): Promise<boolean | undefined> {
+  const git = await resolveGitWorkspaceIdentity(folder);
+  const inWorktree = git.state === 'worktree' || (await bareCloneOf(git)) !== undefined;
+  if (!inWorktree && git.state === 'unknown') return undefined;
+  return inWorktree && git.checkout_root === folder;
+}
+
 async function gitDirNamedBy(dotGit: string): Promise<string | undefined> {
   return directoryNamedIn(await readBoundedFileNoFollow(dotGit), GITDIR_LINE, dirname(dotGit));
 }

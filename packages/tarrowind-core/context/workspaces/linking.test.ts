@@ -1,6 +1,6 @@
 /** The engine with its real services, real checkouts and the stand-in, as the Projects screen and the hooks use it. */
 
-import { cpSync, existsSync, readFileSync, rmSync, statSync, symlinkSync, utimesSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, utimesSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
@@ -373,6 +373,27 @@ describe('the catalog', () => {
     expect(await engine.projects.listProjectCatalog()).toMatchObject(failed('couldn’t finish'));
     await engine.account.signOut();
     expect(await engine.projects.listProjectCatalog()).toMatchObject(failed('Sign in to Vextal'));
+  });
+
+  test('leaves out worktrees that are gone until they are back, but none in conflict and no other folder', async () => {
+    const { engine, link } = await signedInEngine();
+    const drive = folderAtHome('drive');
+    const { main, worktree } = checkoutWithWorktree(drive);
+    const ofClone = checkoutWithWorktree(folderAtHome('drive', 'bare')).worktree;
+    moveToBareClone(join(drive, 'bare'), 'shop.git');
+    const torn = checkoutWithWorktree(folderAtHome('drive', 'torn'));
+    addOrigin(torn.main, tides.remote);
+    const others = [folderAtHome('drive', 'notes'), main, torn.main, torn.worktree];
+    const roots = [worktree, ofClone, ...others];
+    for (const cwd of roots) await callSocket('session.report', { cwd, host: 'codex' });
+    await link(torn.main);
+    await engine.status.scanWorkspaces();
+    const shown = async () => (await engine.projects.listProjectCatalog()).workspaces.map(({ root }) => root);
+    expect(await shown()).toEqual(roots);
+    renameSync(drive, join(homedir(), 'away'));
+    expect(await shown()).toEqual(others);
+    renameSync(join(homedir(), 'away'), drive);
+    expect(await shown()).toEqual(roots);
   });
 
   test('a folder of a team that the user was removed from says so, with or without Git, until the user is back', async () => {

@@ -321,6 +321,21 @@ describe('the cycle', () => {
     expect(readdirSync(join(folder, '.vextal'))).toEqual(['config.json']);
   });
 
+  test('notes which folders are worktrees, also those of earlier versions, for when nobody can tell', async () => {
+    const { registry } = await signedIn();
+    const { main, worktree } = checkoutWithWorktree(homedir());
+    store({ [main]: {}, [worktree]: {} });
+    const noted = async () => {
+      await registry.proactiveCycle();
+      return registry.list().map(({ seen_as_worktree = false }) => seen_as_worktree);
+    };
+    expect(await noted()).toEqual([false, true]);
+    renameSync(main, join(homedir(), 'away'));
+    expect(await noted()).toEqual([false, true]);
+    rmSync(join(worktree, '.git'));
+    expect(await noted()).toEqual([false, false]);
+  });
+
   test('a repair does not undo a link that was made while the service was asked', async () => {
     const { registry, standIn } = await signedIn();
     const root = checkoutAtHome('stale', shop.remote);

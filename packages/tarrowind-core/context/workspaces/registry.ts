@@ -14,7 +14,7 @@ import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
-import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
+import { isLinkedWorktree, resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import type { ExplicitBinding, Registry } from '../../engine/services/workspaces.ts';
 import { isImpossiblePath, isUnsafeWorkspaceRoot } from './allowed-roots.ts';
 import { claudeProjectRoots } from './claude-projects.ts';
@@ -125,6 +125,7 @@ export class WorkspaceRegistry implements Registry {
       resolved: async (lookup) => {
         // A root that was forgotten since the cycle began stays forgotten.
         if (!this.#records.has(lookup.root)) return;
+        await this.#noteWorktree(lookup.root);
         await this.#recordResolution(lookup);
         await this.#maybeNotifyHazard(lookup);
       },
@@ -293,9 +294,18 @@ export class WorkspaceRegistry implements Registry {
     return !this.#stopping.signal.aborted && startedAt >= (this.#changedAt.get(root) ?? startedAt);
   }
 
-  #save(record: WorkspaceRecord): Promise<void> {
+  async #save(record: WorkspaceRecord): Promise<void> {
+    const isNew = !this.#records.has(record.root);
     this.#records.set(record.root, record);
-    return this.#persist();
+    await Promise.all([this.#persist(), isNew && this.#noteWorktree(record.root)]);
+  }
+
+  /** For when it is gone. The note waits for the next write, and where nobody can tell, the earlier one stands. */
+  async #noteWorktree(root: string): Promise<void> {
+    const seen_as_worktree = await isLinkedWorktree(root);
+    const record = this.#records.get(root);
+    if (!record || seen_as_worktree === undefined || seen_as_worktree === Boolean(record.seen_as_worktree)) return;
+    this.#records.set(root, { ...record, seen_as_worktree });
   }
 
   #persist(): Promise<void> {

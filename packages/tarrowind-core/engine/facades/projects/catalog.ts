@@ -61,7 +61,8 @@ export class ProjectsFacade {
         catalogError: told(this.#log, 'projects not listed', error),
       })),
     ]);
-    return { ...catalog, workspaces: withAccessChecked(workspaces, catalog) };
+    const shown = workspaces.filter((row) => !isDeletedWorktree(row));
+    return { ...catalog, workspaces: withAccessChecked(shown, catalog) };
   }
 
   async listAccountProjectCatalog(): Promise<AccountProjectCatalog> {
@@ -143,6 +144,11 @@ export class ProjectsFacade {
     unread.sort((a, b) => personalFirstThenByName(a.account, b.account));
     return { defaultAccountId: me.default_account_id, accounts, unread };
   }
+}
+
+/** Many delete several a day. One in conflict stays in sight, since the tray goes on asking for a review. */
+function isDeletedWorktree({ seen_as_worktree, root_exists, hazard }: WorkspaceRow): boolean {
+  return seen_as_worktree === true && !root_exists && hazard === 'none';
 }
 
 /** Only a complete list of accounts tells that access is lost, or back. Without one, what was last known stands. */

@@ -9,6 +9,7 @@ import {
   writeLegacyWiring,
 } from '@tarrowind/core/integrations/codex/testing/codex-files.ts';
 import { defaultCommandRunner } from '@tarrowind/core/integrations/runtime/command-runner.ts';
+import { settingsCameFrom } from '@tarrowind/core/integrations/testing/settings-from-elsewhere.ts';
 import { carryOut, inspect, testManager } from '@tarrowind/core/integrations/testing/test-manager.ts';
 import { modules } from '@tarrowind/core/modules.ts';
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
@@ -197,6 +198,19 @@ test('Codex: an install mends the lists that fail since our registered folder is
   rmSync(inHome('.config', 'vextal', 'native-marketplaces'), { recursive: true });
   await standIn.publishPlugin({ version: '1.1.0' });
   expect(await succeed('install', 'codex')).toMatchObject({ vextalVersion: '1.1.0' });
+});
+
+test.each<[Host, folder: string, otherHome: string]>([
+  ['claude-code', '.claude', '/Users/ada lovelace'],
+  ['claude-code', '.claude', 'C:\\Users\\Ada'],
+  ['codex', '.codex', '/Users/ada lovelace'],
+  ['codex', '.codex', 'C:\\Users\\Ada'],
+])('%s: an install mends a %s that came from %s', async (host, folder, otherHome) => {
+  const installed = await succeed('install', host);
+  settingsCameFrom(otherHome, inHome(folder));
+  expect(await inspect(manager(), host)).toMatchObject({ vextalInstalled: false });
+  expect(await succeed('install', host)).toEqual(installed);
+  expect(await succeed('uninstall', host)).toMatchObject({ vextalInstalled: false });
 });
 
 test.each(['claude-code', 'codex'] as const)('%s: an automatic update needs no preview', async (host) => {

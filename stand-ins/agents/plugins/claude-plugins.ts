@@ -1,6 +1,6 @@
 /** `claude plugin …` in the user's scope, for marketplaces that are folders. */
 import { existsSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { isAbsolute, join, resolve } from 'node:path';
 import { type AgentHome, readJson, writeJson } from '../agent-home.ts';
 import type { Commands } from '../run-command.ts';
 import { copyAfresh, indented, type PluginManager, partsOfId, without } from './plugin-manager.ts';
@@ -64,18 +64,19 @@ export class ClaudePlugins implements PluginManager {
         folderVersion: versionIn(readFromFolder),
         mcpServers: readJson<{ mcpServers: unknown }>(join(readFromFolder, '.mcp.json')).mcpServers,
       };
-      return { id, version, scope: 'user', enabled, installPath: this.#cached(id, version), readFromFolder, ...source };
+      const isKnown = this.#listedMarketplaces().some(({ name }) => name === partsOfId(id).marketplace);
+      const errorDetails = isKnown ? undefined : [{ type: 'marketplace-not-found' }];
+      const installPath = this.#cached(id, version);
+      return { id, version, scope: 'user', enabled, installPath, readFromFolder, errorDetails, ...source };
     });
   }
 
+  /** One by a path of Windows is ignored on any other system. */
   #listedMarketplaces() {
     const { marketplaces } = this.#registry();
-    return Object.entries(marketplaces).map(([name, path]) => ({
-      name,
-      source: 'directory',
-      path,
-      installLocation: path,
-    }));
+    return Object.entries(marketplaces).flatMap(([name, path]) =>
+      isAbsolute(path) ? { name, source: 'directory', path, installLocation: path } : [],
+    );
   }
 
   /** A name that is taken is pointed to the new folder. */

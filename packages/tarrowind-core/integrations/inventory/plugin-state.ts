@@ -1,5 +1,5 @@
 /** What any agent's list of plugins says of ours, be it JSON of whatever shape or plain text. */
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import { extractSemver } from '../versions.ts';
 import { parseJsonLenient, searchJson } from './lenient-json.ts';
 import {
@@ -39,11 +39,16 @@ export function parsePluginInventoryRecord(output: string): PluginInventoryState
   const list = parseJsonLenient(output);
   if (list === undefined) return parseInventoryText(output);
   const entry = findProductPluginEntry(list);
-  if (!entry || isForProject(entry)) return absent();
+  if (!entry || isForProject(entry) || lacksMarketplace(entry)) return absent();
   const status = statusOf(entry);
   if (!(installedFlag(entry) ?? !NOT_INSTALLED.test(status))) return absent();
   const enabled = enabledFlag(entry) ?? enabledByWords(status, /disabled|inactive/i, /enabled|active/i);
   return { installed: true, version: versionOf(entry), enabled };
+}
+
+/** Claude Code lists the plugin all the same, but can't load it. So it is with a path of Windows on other systems. */
+function lacksMarketplace({ errorDetails }: ListedRecord): boolean {
+  return Array.isArray(errorDetails) && errorDetails.some((error) => fieldsOf(error).type === 'marketplace-not-found');
 }
 
 function findProductPluginEntry(list: unknown): ListedRecord | undefined {

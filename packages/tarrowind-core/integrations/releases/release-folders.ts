@@ -35,3 +35,9 @@ export async function nativeReleaseDirectory(
 export function isReleaseName(name: string): boolean {
   return RELEASE_VERSION.test(name.slice(0, -65)) && /-[0-9a-f]{64}$/.test(name);
 }
+
+/** Whether the path has the form of a release folder of ours, in whichever home and system. */
+export function isReleaseOfAnyHome(path: string, host: MarketplaceHostId): boolean {
+  const names = path.split(/[\\/]/);
+  return names.slice(-5, -1).join() === marketplaceSegments(host).join() && isReleaseName(names.at(-1) ?? '');
+}

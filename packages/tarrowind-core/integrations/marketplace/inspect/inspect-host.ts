@@ -62,8 +62,7 @@ export async function inspectMarketplaceHost(
 async function askLists(session: IntegrationSession, hostId: MarketplaceHostId): Promise<Listed> {
   const { marketplace, failure } = await refreshNativeMarketplace(session, hostId);
   const complaint = failure && commandFailureText(failure);
-  const mention = hostId === 'codex' ? complaint : marketplace.source;
-  const lost = mention && (await lostRelease(session.home, hostId, mention));
+  const lost = await lostRelease(hostId, marketplace, complaint);
   if (lost) {
     // Told as a plugin that is not installed, because an install is what mends it: that replaces the registration.
     const ours = { state: 'canonical', source: lost } as const;

@@ -1,9 +1,9 @@
-import { dirname, join, sep } from 'node:path';
+import { dirname } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { inventoryText } from '../../inventory/lenient-json.ts';
 import { type MarketplaceState, readMarketplaceState } from '../../inventory/marketplace-state.ts';
-import { isReleaseName, type MarketplaceHostId, nativeMarketplaceRoot } from '../../releases/release-folders.ts';
+import { isReleaseOfAnyHome, type MarketplaceHostId, nativeMarketplaceRoot } from '../../releases/release-folders.ts';
 import { type CommandResult, succeeded } from '../../runtime/command-runner.ts';
 
 /** Asks the agent whose marketplace stands under our name, and leaves the answer in the session. */
@@ -26,20 +26,22 @@ export async function isRegisteredElsewhere(home: string, hostId: MarketplaceHos
 }
 
 /**
- * The release folder of ours that the agent has registered, if it is gone. Claude Code then lists the plugin as ever but
- * cannot load it. Codex lists nothing at all, and names the folder in its complaint.
+ * The release folder of ours that the agent has registered, if it is gone, or lay in the home of another computer from
+ * which the agent's settings came. Claude Code then lists the plugin as ever but cannot load it. Codex lists nothing at
+ * all, and its complaint names each marketplace that it can't load.
  */
 export async function lostRelease(
-  home: string,
   hostId: MarketplaceHostId,
-  mention: string,
+  { source }: MarketplaceState,
+  complaint = '',
 ): Promise<string | undefined> {
-  const root = await nativeMarketplaceRoot(home, hostId);
-  const name = /^[\w.+-]+-[0-9a-f]{64}/.exec(mention.split(root + sep)[1] ?? '')?.[0];
-  if (!name || !isReleaseName(name)) return undefined;
-  const isGone = await linkStatus(join(root, name)).then(
+  const [unloaded, another] = complaint.matchAll(/^- `([^`\n]*)` at (.*?): /gm);
+  // An install mends ours, but Codex can't confirm it before the other is settled.
+  const path = source ?? (unloaded?.[1] === 'vextal' && !another ? unloaded[2] : undefined);
+  if (!path || !isReleaseOfAnyHome(path, hostId)) return undefined;
+  const isGone = await linkStatus(path).then(
     (status) => !status,
     () => false,
   );
-  return isGone ? join(root, name) : undefined;
+  return isGone ? path : undefined;
 }

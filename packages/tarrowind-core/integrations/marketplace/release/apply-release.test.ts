@@ -7,6 +7,7 @@ import { describe, expect, test } from 'vitest';
 import { CACHE } from '../../codex/testing/codex-files.ts';
 import { ReleaseSource } from '../../releases/release-source.ts';
 import { agentsScene } from '../../testing/agents-scene.ts';
+import { settingsCameFrom } from '../../testing/settings-from-elsewhere.ts';
 import { spawnManager } from '../../testing/spawn-manager.ts';
 import { carryOut, inspect, testManager } from '../../testing/test-manager.ts';
 
@@ -199,6 +200,19 @@ describe.each(['claude-code', 'codex'] as const)('%s, when its registered folder
     expect((await carryOut(manager, 'install', hostId)).error).toBeUndefined();
     expect(changes(hostId).some((call) => call.startsWith('plugin marketplace remove'))).toBe(version !== '1.0.0');
     expect(await inspect(manager, hostId)).toMatchObject({ vextalVersion: version, vextalEnabled: true });
+  });
+
+  test.each([
+    ['/Users/ada lovelace', 'install'],
+    ['C:\\Users\\Ada Lovelace', 'update'],
+  ] as const)('since its settings came from %s, is mended by an %s', async (otherHome, action) => {
+    const { manager, agents, install } = await agentsScene();
+    await install(hostId);
+    const installed = await inspect(manager, hostId);
+    settingsCameFrom(otherHome, agents[hostId].home.folder);
+    expect(await inspect(manager, hostId)).toMatchObject({ vextalInstalled: false });
+    expect((await carryOut(manager, action, hostId)).error).toBeUndefined();
+    expect(await inspect(manager, hostId)).toEqual(installed);
   });
 });
 

@@ -13,7 +13,7 @@ import { settingsCameFrom } from '@tarrowind/core/integrations/testing/settings-
 import { carryOut, inspect, testManager } from '@tarrowind/core/integrations/testing/test-manager.ts';
 import { modules } from '@tarrowind/core/modules.ts';
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
-import { settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
+import { marketplaceGone, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { AGENT_VERSIONS } from '@tarrowind/stand-ins/agents/agent-versions.ts';
@@ -211,6 +211,17 @@ test.each<[Host, folder: string, otherHome: string]>([
   expect(await inspect(manager(), host)).toMatchObject({ vextalInstalled: false });
   expect(await succeed('install', host)).toEqual(installed);
   expect(await succeed('uninstall', host)).toMatchObject({ vextalInstalled: false });
+});
+
+test('Codex: the marketplace of a deleted app is named, with the command that takes it away', async () => {
+  await succeed('install', 'codex');
+  writeFiles(homedir(), { 'Helper app/.agents/plugins/marketplace.json': '{"name":"Helper","plugins":[]}' });
+  await runAgent('codex', ['plugin', 'marketplace', 'add', inHome('Helper app')]);
+  rmSync(inHome('Helper app'), { recursive: true });
+  const { sentence = '' } = await inspect(manager(), 'codex');
+  expect(sentence).toBe(marketplaceGone.of({ name: 'Helper' }));
+  await runAgent('codex', /“codex (.*)”/.exec(sentence)![1]!.split(' '));
+  expect(await inspect(manager(), 'codex')).toMatchObject({ vextalInstalled: true });
 });
 
 test.each(['claude-code', 'codex'] as const)('%s: an automatic update needs no preview', async (host) => {

@@ -19,6 +19,7 @@ import {
   agentFolderLinked,
   agentFolderOutside,
   fileInTheWay,
+  marketplaceGone,
   pluginFailures,
   releaseChanged,
   settingsInTheWay,
@@ -62,7 +63,7 @@ const templates: Template<never>[] = [
   ...[accountsUnread, documentsToReview],
   ...[lockedIndex, openElsewhere, savedMeanwhile, indexBehindLink, ...Object.values(unusableIndex)],
   ...[betaServerRefused, noBetaInstaller, removalUnsupported],
-  ...[settingsInTheWay, fileInTheWay, agentFolderOutside, agentFolderLinked, releaseChanged],
+  ...[settingsInTheWay, fileInTheWay, agentFolderOutside, agentFolderLinked, releaseChanged, marketplaceGone],
   ...Object.values(contextFailures),
   ...Object.values(creditStops),
 ];

@@ -97,3 +97,9 @@ export const fileInTheWay = template(
   '{agent} has a file {file} that Tarrowind didn’t write. Move it somewhere else, then try again.',
   fileOfAgent,
 );
+
+/** Of an app that was deleted, for example. */
+export const marketplaceGone = template(
+  'Codex lists no plugins while it can’t load its marketplace “{name}”. Bring that back, or take it away with “codex plugin marketplace remove {name}” in a terminal, then try again.',
+  { name: '[\\w-]+' },
+);

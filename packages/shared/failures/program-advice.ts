@@ -2,7 +2,7 @@
 import { appFailures } from './app.ts';
 import { desktopFailures } from './desktop.ts';
 import { hostCodeMessages as codes } from './host-code-messages.ts';
-import { failuresOfAgent, pluginFailures, settingsInTheWay } from './plugins.ts';
+import { failuresOfAgent, marketplaceGone, pluginFailures, settingsInTheWay } from './plugins.ts';
 import { projectFailures } from './projects.ts';
 import { type Sentence, sentences } from './sentence.ts';
 import { signInFailures } from './sign-in.ts';
@@ -20,7 +20,7 @@ type Sign = string | RegExp;
 
 interface Family {
   signs: Sign[];
-  advice: Sentence | ((hostId: string | undefined) => Sentence);
+  advice: Sentence | ((hostId: string | undefined, message: string) => Sentence);
 }
 
 /** The first that fits wins: a sign-in that timed out is a matter of signing in, not of the network. */
@@ -37,6 +37,12 @@ const families: Family[] = [
     // Claude Code, of a file with comments in it.
     signs: ['invalid json syntax in settings file'],
     advice: settingsInTheWay.of({ agent: 'Claude Code', file: 'settings.json' }),
+  },
+  {
+    // Codex, of each marketplace that it can't load. Ours is named last, for an install mends that.
+    signs: [/^- `[\w-]+` at /],
+    advice: (_hostId, message) =>
+      marketplaceGone.of({ name: /^- `(?!vextal`)([\w-]+)` at /m.exec(message)?.[1] ?? 'vextal' }),
   },
   {
     signs: ['privacy settings could not be verified'],
@@ -151,7 +157,7 @@ const families: Family[] = [
 export function adviceFor(message: string, hostId: string | undefined): Sentence | undefined {
   const lines = message.toLowerCase().split(/[\n\r\u2028\u2029]/);
   const advice = families.find(({ signs }) => signs.some((sign) => shows(lines, sign)))?.advice;
-  return typeof advice === 'function' ? advice(hostId) : advice;
+  return typeof advice === 'function' ? advice(hostId, message) : advice;
 }
 
 function shows(lines: string[], sign: Sign): boolean {

@@ -66,13 +66,18 @@ export class CodexPlugins implements PluginManager {
 
   /** One registered folder that is gone fails every list. */
   #marketplaces() {
-    return Object.entries(this.#registry().marketplaces).map(([name, root]) => {
-      if (!marketplaceIn(root).name) {
-        const problem = `\`${name}\` at ${root}: marketplace root does not contain a supported manifest`;
-        throw new Error(`failed to load marketplace(s):\n- ${problem}`);
-      }
-      return { name, root, marketplaceSource: { sourceType: 'local', source: root } };
-    });
+    const registered = Object.entries(this.#registry().marketplaces);
+    const gone = registered.filter(([, root]) => !marketplaceIn(root).name);
+    if (gone.length > 0) {
+      const problem = 'marketplace root does not contain a supported manifest';
+      const problems = gone.map(([name, root]) => `\n- \`${name}\` at ${root}: ${problem}`);
+      throw new Error(`failed to load marketplace(s):${problems.join('')}`);
+    }
+    return registered.map(([name, root]) => ({
+      name,
+      root,
+      marketplaceSource: { sourceType: 'local', source: root },
+    }));
   }
 
   /** What the registered marketplaces have, installed or not. */

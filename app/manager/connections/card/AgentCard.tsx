@@ -68,7 +68,7 @@ export function AgentCard({ agent }: { agent: IntegrationInspection }) {
           {card.reason}
         </p>
       )}
-      {problem && problem !== card.reason && <p class="agent-reason">{problem}</p>}
+      {problem && problem !== card.reason && <p class="agent-reason selectable">{problem}</p>}
       {agent.attentionPath && <AttentionPath path={agent.attentionPath} />}
       {inline && <InlineSettings agent={agent} auto={auto} />}
     </Row>

@@ -57,7 +57,7 @@ export function FoundAgentRow({ agent }: { agent: Agent }) {
         )
       }
     >
-      {problem && <p class="caption agent-advice">{problem}</p>}
+      {problem && <p class="caption agent-advice selectable">{problem}</p>}
       {agent.attentionPath && <p class="caption agent-advice">Needs attention: {agent.attentionPath}</p>}
       {awaitsActivation(agent) && <p class="caption agent-advice">{activationGuidance(hostId)}</p>}
       {hasOnlyDesktopApp(agent) && (

@@ -1,6 +1,7 @@
-import { renameSync, symlinkSync } from 'node:fs';
+import { renameSync, rmSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { marketplaceGone } from '@tarrowind/shared/failures/plugins.ts';
 import { type FolderContents, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
 import { writeLegacyWiring } from '../../codex/testing/codex-files.ts';
@@ -97,4 +98,20 @@ test('legacy wiring counts as an installation that only the user may change', as
   renameSync(config, join(home, 'dotfile'));
   symlinkSync('../dotfile', config);
   expect(await inspect(manager, 'codex')).toMatchObject({ codexLegacyInspectionPending: true, attentionPath: config });
+});
+
+test('names the marketplace for which Codex lists nothing, and counts our own as gone once that is settled', async () => {
+  const { manager, codex, home, install, activeRelease } = await agentsScene();
+  await install('codex');
+  const other = join(home, 'Helper app');
+  writeFiles(other, { '.agents/plugins/marketplace.json': '{"name":"Helper","plugins":[]}' });
+  await codex.run(['plugin', 'marketplace', 'add', other]);
+  for (const folder of [other, activeRelease('codex')]) rmSync(folder, { recursive: true });
+  const { sentence } = await inspect(manager, 'codex');
+  expect(sentence).toBe(marketplaceGone.of({ name: 'Helper' }));
+  expect(await manager.prepareInstallPlan('codex')).toMatchObject({ status: 'blocked', sentence });
+
+  const command = /“codex (.*)”/.exec(sentence!)![1]!;
+  expect(await codex.run(command.split(' '))).toMatchObject({ exitCode: 0 });
+  expect((await manager.prepareInstallPlan('codex')).status).toBe('ready');
 });

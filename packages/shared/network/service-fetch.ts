@@ -101,7 +101,8 @@ async function send(outgoing: Outgoing, signal: AbortSignal | undefined): Promis
   try {
     return await attempt(outgoing, signal);
   } catch (failure) {
-    if (!(await unlessAborted(learnIssuer(failure), signal))) throw failure;
+    const learning = learnIssuer(failure);
+    if (!(await (signal ? unlessAborted(learning, signal) : learning))) throw failure;
     return attempt(outgoing, signal);
   }
 }

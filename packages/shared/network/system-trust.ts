@@ -4,14 +4,6 @@ import { promisify } from 'node:util';
 import { SingleFlight } from '../async/single-flight.ts';
 import { codesOf } from '../errors.ts';
 
-/** Why a certificate is refused whose issuer this process doesn't know. */
-export const UNKNOWN_ISSUER = [
-  'DEPTH_ZERO_SELF_SIGNED_CERT',
-  'SELF_SIGNED_CERT_IN_CHAIN',
-  'UNABLE_TO_GET_ISSUER_CERT',
-  'UNABLE_TO_GET_ISSUER_CERT_LOCALLY',
-  'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
-];
 const PRINT_LIST = `
   const { getCACertificates } = process.getBuiltinModule('node:tls');
   console.log(JSON.stringify([...new Set([...getCACertificates(), ...getCACertificates('system')])]));`;
@@ -23,12 +15,17 @@ let freshUntil = 0;
 /** On a company's Mac it takes up to 40 seconds. */
 export const readingOfSystemTrust = new SingleFlight<void>();
 
+/** Whether a certificate was refused because this process doesn't know who issued it. */
+export function isOfUnknownIssuer(failure: unknown): boolean {
+  return codesOf(failure).some((code) => /SELF_SIGNED_CERT|UNABLE_TO_(GET_ISSUER|VERIFY_LEAF)/.test(code));
+}
+
 /**
  * Whether to connect again after a failure: an issuer was unknown, and by now whom the system trusts is trusted here too.
  * Whoever was refused has received nothing.
  */
 export async function learnIssuer(failure: unknown): Promise<boolean> {
-  if (!codesOf(failure).some((code) => UNKNOWN_ISSUER.includes(code))) return false;
+  if (!isOfUnknownIssuer(failure)) return false;
   if (performance.now() > freshUntil) await readingOfSystemTrust.run(trustAsSystem);
   return true;
 }

@@ -8,7 +8,7 @@ import { programWords } from '@tarrowind/shared/failures/program-words.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
-import { UNKNOWN_ISSUER } from '@tarrowind/shared/network/system-trust.ts';
+import { isOfUnknownIssuer } from '@tarrowind/shared/network/system-trust.ts';
 
 const OF_ACCOUNT: Partial<Record<string, Sentence>> = {
   not_member: signInFailures.notAMember,
@@ -85,19 +85,12 @@ export function endsSignIn(failure: unknown): boolean {
   return sentenceOf(failure) === appFailures.signInEnded;
 }
 
-const OF_SILENCE: Partial<Record<string, Sentence>> = {
-  ERR_PROXY_TUNNEL: appFailures.proxyClosed,
-  // Whether a certificate is valid now, only this computer's clock can say.
-  CERT_NOT_YET_VALID: appFailures.wrongClock,
-  CERT_HAS_EXPIRED: appFailures.wrongClock,
-  ERR_TLS_CERT_ALTNAME_INVALID: appFailures.untrustedNetwork,
-  ...Object.fromEntries(UNKNOWN_ISSUER.map((code) => [code, appFailures.untrustedNetwork])),
-};
-
-/** Why a request of `serviceFetch` got no reply. */
+/** Why a request of `serviceFetch` got no reply. Whether a certificate is valid now, only this computer's clock can say. */
 export function sentenceOfSilence(failure: unknown): Sentence {
-  const known = codesOf(failure).map((code) => OF_SILENCE[code]);
-  return known.findLast((sentence) => sentence) ?? appFailures.outage;
+  const codes = codesOf(failure);
+  if (codes.includes('CERT_NOT_YET_VALID') || codes.includes('CERT_HAS_EXPIRED')) return appFailures.wrongClock;
+  if (codes.includes('ERR_TLS_CERT_ALTNAME_INVALID') || isOfUnknownIssuer(failure)) return appFailures.untrustedNetwork;
+  return codes.includes('ERR_PROXY_TUNNEL') ? appFailures.proxyClosed : appFailures.outage;
 }
 
 /** The failure of a request that got no reply. Where a web page came in its place, `pageStatus` is that page's status. */

@@ -10,10 +10,8 @@ const TEXT_BY_CODE = {
   'publication-failed': signInFailures.notSaved,
 };
 
-const REMEDIES = [
-  ...[appFailures.wrongClock, appFailures.untrustedNetwork, appFailures.proxyClosed],
-  ...[appFailures.diskFull, appFailures.signInEnded, signInFailures.unconfirmed],
-];
+const { wrongClock, untrustedNetwork, proxyClosed, diskFull, signInEnded } = appFailures;
+const REMEDIES = [wrongClock, untrustedNetwork, proxyClosed, diskFull, signInEnded, signInFailures.unconfirmed];
 
 /** The user proved who they are, but this computer could not be set up for their account. */
 export class LoginBootstrapError extends Failure {

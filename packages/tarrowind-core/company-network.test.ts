@@ -92,11 +92,11 @@ describe.runIf(process.platform === 'linux')('a company with certificates of its
     vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0');
     onTestFinished(() => void vi.unstubAllEnvs());
     const ask = (address: string) => serviceFetch(address).then(({ status }) => status, errorMessage);
-    expect(await ask(ME)).toMatch(/_(CERT|SIGNATURE)\)$/);
+    const started = vi.spyOn(ChildProcess.prototype, 'spawn' as never);
+    expect([await ask(ME), await ask(ME)]).toEqual(Array(2).fill(expect.stringMatching(/_(CERT|SIGNATURE)\)$/)));
+    expect(started, 'the system is not asked each time').toHaveBeenCalledTimes(1);
     writeFileSync(file, certificates.ofService);
-    const now = performance.now.bind(performance);
-    vi.spyOn(performance, 'now').mockImplementation(() => now() + 600_000);
-    expect(await ask(ME)).toBe(401);
+    expect((await (await startKeeper()).keeper.loginStart()).user_code).toBeTruthy();
     expect(await ask('https://shop.example')).toBe('fetch failed (ERR_TLS_CERT_ALTNAME_INVALID)');
   });
 });

@@ -8,12 +8,11 @@ const PRINT_LIST = `
   const { getCACertificates } = process.getBuiltinModule('node:tls');
   console.log(JSON.stringify([...new Set([...getCACertificates(), ...getCACertificates('system')])]));`;
 const LIMITS = { timeout: 5 * 60_000, maxBuffer: 64 * 1024 * 1024, windowsHide: true };
-/** For how many times as long as it took to read, the list counts as new. A server that is refused for good then costs little. */
-const FRESHNESS = 10;
+/** For how many times as long as it took to read, the list counts as new. Behind a hotel's sign-in page, the app asks all day. */
+const FRESHNESS = 100;
 
 let freshUntil = 0;
-/** On a company's Mac it takes up to 40 seconds. */
-export const readingOfSystemTrust = new SingleFlight<void>();
+const reading = new SingleFlight<void>();
 
 /** Whether a certificate was refused because this process doesn't know who issued it. */
 export function isOfUnknownIssuer(failure: unknown): boolean {
@@ -26,8 +25,21 @@ export function isOfUnknownIssuer(failure: unknown): boolean {
  */
 export async function learnIssuer(failure: unknown): Promise<boolean> {
   if (!isOfUnknownIssuer(failure)) return false;
-  if (performance.now() > freshUntil) await readingOfSystemTrust.run(trustAsSystem);
+  if (performance.now() > freshUntil) await reading.run(trustAsSystem);
   return true;
+}
+
+/**
+ * Asks while a person waits. They may have installed a certificate since the list was read. On a company's Mac, reading it
+ * takes up to 40 seconds, so the first request may end before that.
+ */
+export async function askWithNewTrust<Reply>(ask: () => Promise<Reply>): Promise<Reply> {
+  freshUntil = 0;
+  return ask().catch(async (failure) => {
+    if (!reading.current) throw failure;
+    await reading.current;
+    return ask();
+  });
 }
 
 /** The list is read by a process of its own, since this one would answer nobody meanwhile. */

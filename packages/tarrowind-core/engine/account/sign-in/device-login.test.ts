@@ -4,7 +4,6 @@ import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
-import { readingOfSystemTrust } from '@tarrowind/shared/network/system-trust.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { connectStandIn } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -70,18 +69,6 @@ test('a tenant that gives no code, or is a stranger, fails the start in words fo
   await connectStandIn({ ...standIn.address, ca: other.address.ca }, temporaryFolder());
   await expect(keeper.loginStart()).rejects.toThrow(appFailures.untrustedNetwork);
   expect(log.lines.at(-1)).toMatch(/fetch failed \(\w+_(CERT|SIGNATURE)\)$/);
-});
-
-test('a code is asked for again if the first request has ended before it was known whom the system trusts', async () => {
-  const standIn = await startStandIn();
-  await standIn.fault({ path: '/oauth/device/code', drop: true, times: 1 });
-  const { keeper } = await startKeeper();
-  const reading = Promise.withResolvers<void>();
-  void readingOfSystemTrust.run(() => reading.promise);
-  const start = keeper.loginStart();
-  await expect.poll(() => standIn.requests({ path: '/oauth/device/code' })).toHaveLength(1);
-  reading.resolve();
-  expect((await start).user_code).toBeTruthy();
 });
 
 test('a code from before a sign-out neither signs in nor disturbs the next attempt', async () => {

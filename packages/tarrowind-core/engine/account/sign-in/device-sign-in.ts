@@ -2,7 +2,7 @@ import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
-import { readingOfSystemTrust } from '@tarrowind/shared/network/system-trust.ts';
+import { askWithNewTrust } from '@tarrowind/shared/network/system-trust.ts';
 import { isOutageStatus, summarizeHttpError } from '../../api/errors.ts';
 import { postToTenant, type TenantReply, tokenRecordFromGrant } from '../tenant.ts';
 import type { TokenRecord } from '../token-file.ts';
@@ -29,13 +29,7 @@ export interface DeviceAuthorization {
 /** Asks the tenant for a code that the user approves in a browser. */
 export async function startDeviceFlow(): Promise<DeviceAuthorization> {
   const audience = process.env.VEXTAL_AUTH0_AUDIENCE ?? buildSettings.apiAudience;
-  const ask = () => postToTenant('/oauth/device/code', { scope: SCOPES, audience });
-  const reply = await ask().catch(async (failure) => {
-    // Behind a company's VPN, the first request may end before it is known whom the system trusts.
-    if (!readingOfSystemTrust.current) throw failure;
-    await readingOfSystemTrust.current;
-    return ask();
-  });
+  const reply = await askWithNewTrust(() => postToTenant('/oauth/device/code', { scope: SCOPES, audience }));
   if (!reply.ok) throw new Failure(UNEXPLAINED, `device code request ${reply.status}: ${reply.text}`);
   const { device_code, user_code, verification_uri_complete, expires_in, interval } = reply.fields;
   if (

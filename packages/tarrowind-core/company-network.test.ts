@@ -31,7 +31,7 @@ async function enterCompany() {
   const answer = ({ headers }: IncomingMessage, socket: Socket) => {
     onTestFinished(() => void socket.destroy());
     const user = Buffer.from(`${headers['proxy-authorization']}`.slice('Basic '.length), 'base64').toString();
-    if (user === 'anna:p@ss') {
+    if (user === 'anna:100%p@ss') {
       const service = connect(standIn.address.port, '127.0.0.1', () => socket.write('HTTP/1.1 200 OK\r\n\r\n'));
       service.pipe(socket).pipe(service);
     } else if (user !== 'silent:') {
@@ -58,7 +58,7 @@ describe.runIf(process.platform === 'linux')('a company with certificates of its
   test('lets people sign in and hear of changes through its proxy, and nothing is sent twice', async () => {
     const { standIn, feed, http, https, certificates } = await enterCompany();
     writeFileSync(installed(), Object.values(certificates).join('\n'));
-    process.env.HTTPS_PROXY = `anna:p%40ss@127.0.0.1:${http}`;
+    process.env.HTTPS_PROXY = `anna:100%p%40ss@127.0.0.1:${http}`;
     const started = vi.spyOn(ChildProcess.prototype, 'spawn' as never);
 
     const { access_token } = await standIn.grant();
@@ -78,7 +78,7 @@ describe.runIf(process.platform === 'linux')('a company with certificates of its
     expect(started).toHaveBeenCalledTimes(1);
 
     closeIdleConnections();
-    process.env.HTTPS_PROXY = `https://anna:p%40ss@127.0.0.1:${https}`;
+    process.env.HTTPS_PROXY = `https://anna:100%25p%40ss@127.0.0.1:${https}`;
     const { keeper } = await startKeeper();
     await standIn.approve((await keeper.loginStart()).user_code);
     await expect.poll(() => keeper.state).toBe('ok');
@@ -88,7 +88,7 @@ describe.runIf(process.platform === 'linux')('a company with certificates of its
     const { http, certificates } = await enterCompany();
     const file = installed();
     writeFileSync(file, certificates.ofProxy);
-    process.env.https_proxy = `http://anna:p%40ss@127.0.0.1:${http}`;
+    process.env.https_proxy = `http://anna:100%p%40ss@127.0.0.1:${http}`;
     vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0');
     onTestFinished(() => void vi.unstubAllEnvs());
     const ask = (address: string) => serviceFetch(address).then(({ status }) => status, errorMessage);

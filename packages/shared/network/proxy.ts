@@ -43,13 +43,14 @@ export function proxyFor(host: string, port: ClientRequestArgs['port']): URL | n
 async function openTunnel(proxy: URL | null, { host, port, timeout }: ClientRequestArgs): Promise<Duplex> {
   if (!proxy) throw tunnelFailure('ERR_INVALID_URL');
   const target = `${host?.includes(':') ? `[${host}]` : host}:${port}`;
-  const user = Buffer.from(`${decode(proxy.username)}:${decode(proxy.password)}`).toString('base64');
+  const user = proxy.username && Buffer.from(decode(`${proxy.username}:${proxy.password}`)).toString('base64');
+  // Left in the address, a "%" that stands for itself would be an error.
+  proxy.username = proxy.password = '';
   return new Promise((resolve, reject) => {
     const asked = transportOf(proxy.protocol).request(proxy, {
       method: 'CONNECT',
       path: target,
-      headers: { host: target, ...(proxy.username && { 'proxy-authorization': `Basic ${user}` }) },
-      auth: null,
+      headers: { host: target, ...(user && { 'proxy-authorization': `Basic ${user}` }) },
       agent: false,
       timeout,
       rejectUnauthorized: true,

@@ -8,8 +8,8 @@ const PRINT_LIST = `
   const { getCACertificates } = process.getBuiltinModule('node:tls');
   console.log(JSON.stringify([...new Set([...getCACertificates(), ...getCACertificates('system')])]));`;
 const LIMITS = { timeout: 5 * 60_000, maxBuffer: 64 * 1024 * 1024, windowsHide: true };
-/** For how many times as long as it took to read, the list counts as new. Behind a hotel's sign-in page, the app asks all day. */
-const FRESHNESS = 100;
+/** For so long a list counts as new. Behind a hotel's sign-in page, the app asks all day. */
+const FRESH_MS = 5 * 60_000;
 
 let freshUntil = 0;
 const reading = new SingleFlight<void>();
@@ -44,13 +44,11 @@ export async function askWithNewTrust<Reply>(ask: () => Promise<Reply>): Promise
 
 /** The list is read by a process of its own, since this one would answer nobody meanwhile. */
 async function trustAsSystem(): Promise<void> {
-  const began = performance.now();
   try {
     const { stdout } = await promisify(execFile)(process.execPath, ['-e', PRINT_LIST], LIMITS);
     process.getBuiltinModule('node:tls').setDefaultCACertificates(JSON.parse(stdout));
   } catch {
     // Whoever was refused stays so.
   }
-  const now = performance.now();
-  freshUntil = now + FRESHNESS * (now - began);
+  freshUntil = performance.now() + FRESH_MS;
 }

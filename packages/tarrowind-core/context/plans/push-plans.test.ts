@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
-import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -165,6 +165,19 @@ describe('pulls and pushes in turn', () => {
     editPlan(plan);
     expect(await push()).toMatchObject({ pulled: [], pushed: { length: 1 } });
     expect(await bodyAt(standIn, plan.id)).toBe('First step\nMy own step');
+  });
+
+  test("a newer text takes the place of its own plan alone, though the reply doesn't name that", async () => {
+    const { standIn, plan, push } = await withPulledPlan();
+    const { id, title, status, project_id } = plan;
+    const own = { 'own.md': '# Own\n\nText' };
+    writeFiles(agentHost('claude-code').plansDir(), own);
+    const body = { title, status, project_id, version_number: 2, body: 'Their step' };
+    await standIn.fault({ method: 'GET', path: `/plans/${id}`, status: 200, body });
+    editPlan(plan);
+    expect(await push()).toMatchObject({ pulled: { length: 1 }, pushed: [], failed: [] });
+    expect(readFiles(agentHost('claude-code').plansDir())).toMatchObject(own);
+    expect(planText(plan)).toMatch(new RegExp(`doc=${id} [^]*Their step\n$`));
   });
 
   test('a key that the user writes into a plan stays here, in the plan as long as its line does', async () => {

@@ -151,6 +151,8 @@ async function pushToOwner(
 async function pullIfNewer(plan: EditedPlan, found: PlanDetail, options: PushPassOptions): Promise<string[]> {
   if (!('version_number' in found) || typeof found.title !== 'string') return [];
   if (found.version_number <= plan.syncedVersion) return [];
-  const fetched = { listed: found, fileName: plan.name, body: found.body };
+  // Without its id, each file that belongs to no plan would pass for a copy of this one.
+  const listed = { ...found, document_id: plan.documentId };
+  const fetched = { listed, fileName: plan.name, body: found.body };
   return (await writePlans([fetched], await readSyncState(), options)).pulled;
 }

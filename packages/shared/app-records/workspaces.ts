@@ -89,6 +89,6 @@ export interface WorkspaceTopology {
 export interface WorkspaceRow extends Omit<WorkspaceRecord, 'hazard'>, WorkspaceTopology {
   /** "no-access": the signed-in user has no right to the folder's account. */
   hazard: WorkspaceHazard | 'no-access';
-  /** Nobody linked the folder, and it has its project only from the clones right inside it. */
+  /** Memory sync waits for a link: nobody has made one, and only the clones right inside the folder tell its project. */
   matched_by_clones: boolean;
 }

@@ -396,6 +396,31 @@ describe('the catalog', () => {
     expect(await shown()).toEqual(roots);
   });
 
+  test.each([
+    [false, 'nowhere', null, false],
+    [false, 'in another project', tides.id, false],
+    [true, 'in its project', shop.id, false],
+    [false, 'in its project, but for an account that is not signed in', shop.id, true],
+  ])(
+    'a folder that merely holds clones waits for a link (%s) if memory is synced %s, also in an outage',
+    async (waits, _, synced, ofTeam) => {
+      const { standIn, engine } = await signedInEngine();
+      const above = folderAtHome('code');
+      checkoutAtHome('code/shop', shop.remote);
+      const account_id = ofTeam ? (await standIn.seed('accounts', { name: 'Team' })).id : demo.accountId;
+      await standIn.update('projects', shop.id, { account_id });
+      const feryl = synced ? { enrolled: true, active: true, project_id: synced } : null;
+      await standIn.update('accounts', account_id, { feryl });
+      await callSocket('session.report', { cwd: above, host: 'codex' });
+      await callSocket('workspace.resolve', { cwd: above });
+      await engine.memorySync.resolveFerylContext();
+      await engine.projects.listWorkspaceLinkTargets(above);
+      await standIn.fault({ path: '/feryl', status: 503 });
+      const { workspaces } = await engine.projects.listProjectCatalog();
+      expect(workspaces).toMatchObject([{ ...inShop, account_id, matched_by_clones: waits }]);
+    },
+  );
+
   test('a folder of a team that the user was removed from says so, with or without Git, until the user is back', async () => {
     const { standIn, engine, notices } = await signedInEngine();
     const team = await standIn.seed('accounts', { name: 'Acme, Inc.' });

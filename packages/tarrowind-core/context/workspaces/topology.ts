@@ -11,6 +11,8 @@ import { isSameOrInside, samePath } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { findWorkspaceBinding, type WorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { bareCloneOf, resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
+import { readAccountConfig } from '../../engine/account/account-config.ts';
+import { enrolledProject, knownEdition } from '../../engine/api/known-editions.ts';
 import { readOriginRemote } from './git-origin.ts';
 
 type Folder = Pick<WorkspaceRecord, 'root' | 'project_id'>;
@@ -43,7 +45,7 @@ export async function workspaceRowOf(record: WorkspaceRecord): Promise<Workspace
     binding_root,
     account_id,
     project_id,
-    matched_by_clones: await isMatchedByClonesInside({ ...record, binding_root }),
+    matched_by_clones: (await isMatchedByClonesInside({ ...record, binding_root })) && (await syncsMemory(record)),
     ...topology,
   };
 }
@@ -51,6 +53,12 @@ export async function workspaceRowOf(record: WorkspaceRecord): Promise<Workspace
 /** Their remotes count only where the folder has none of its own. */
 export async function isMatchedByClonesInside({ root, binding_root, reason }: WorkspaceRecord): Promise<boolean> {
   return !binding_root && reason === 'git-remote' && !(await readOriginRemote(root));
+}
+
+/** Whether memory sync works in a folder's project for whoever is signed in, by the last word on their account. */
+async function syncsMemory({ account_id, project_id }: WorkspaceRecord): Promise<boolean> {
+  if (!account_id || (await readAccountConfig())?.account_id !== account_id) return false;
+  return enrolledProject(await knownEdition(account_id)) === project_id;
 }
 
 async function readWorkspaceTopology(

@@ -11,6 +11,11 @@ export interface Edition {
   project_id: string | null;
 }
 
+/** Where the memory of an account is synced. */
+export function enrolledProject(edition: Edition | null | undefined): string | null {
+  return edition?.enrolled ? edition.project_id : null;
+}
+
 const editionsPath = () => userConfigPath('known-editions.json');
 
 /** Replies arrive side by side, and each reads, changes and rewrites the whole file. */

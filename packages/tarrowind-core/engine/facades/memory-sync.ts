@@ -6,7 +6,7 @@ import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import { createAccountApiClient, resolveApiBaseUrl } from '../account/account-clients.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
-import { type Edition, knownEdition } from '../api/known-editions.ts';
+import { enrolledProject, knownEdition } from '../api/known-editions.ts';
 import type { EngineServices } from '../modules.ts';
 import type { FerylContext, MemorySync } from '../services/memory-sync.ts';
 import type { PrivateModeFacade } from './private-mode.ts';
@@ -47,7 +47,7 @@ export class MemorySyncFacade {
   /** An agent may have started in another checkout. The service is not asked: that happens with every session. */
   async followCheckout(): Promise<void> {
     const { accountId } = await this.#tokens.accountStatus();
-    const projectId = accountId && projectOf(await knownEdition(accountId));
+    const projectId = accountId && enrolledProject(await knownEdition(accountId));
     const ferylRoot = projectId && (await this.#latestCheckout({ accountId, projectId }));
     if (ferylRoot) this.#services.memory.ferylCoordinator?.noteCheckout(ferylRoot);
   }
@@ -56,7 +56,7 @@ export class MemorySyncFacade {
     const { ready, accountId } = await this.#tokens.accountStatus();
     if (!ready) return undefined;
     const api = await createAccountApiClient(accountId);
-    const projectId = projectOf(await api.ferylStatus().catch(() => knownEdition(accountId)));
+    const projectId = enrolledProject(await api.ferylStatus().catch(() => knownEdition(accountId)));
     if (!projectId) return undefined;
     const ferylRoot = await this.#latestCheckout({ accountId, projectId });
     if (!ferylRoot) return undefined;
@@ -89,10 +89,6 @@ export class MemorySyncFacade {
     }
     return undefined;
   }
-}
-
-function projectOf(edition: Edition | null | undefined): string | null {
-  return edition?.enrolled ? edition.project_id : null;
 }
 
 /** The built-in API has a host of its own. Any other service is taken to serve its pages beside its API. */

@@ -189,6 +189,45 @@ describe('forgetting', () => {
     expect([report?.suggestions, await scene.liveTexts()]).toEqual([[], [fact(2)]]);
   });
 
+  describe('a memory that the previous version left live, though it was not to be shared any more,', () => {
+    async function stoppedBefore() {
+      const all = await synced();
+      const other = all.scene.computer();
+      const item_key = other.remember('refunds', fact(1));
+      await other.sync();
+      const source = { project_id: other.projectId, host: 'claude', item_key, content_hash: contentHash(fact(1)) };
+      await other.api.ferylSuppress({ ...source, reason: 'stop_sharing' });
+      const [document] = await all.scene.documents();
+      const passes = async () => {
+        for (const one of [all.computer, other, all.computer, other]) await one.sync();
+        return all.scene.liveTexts();
+      };
+      return { ...all, id: document!.id, passes };
+    }
+
+    test('is archived once, and comes back when it is taken off the list', async () => {
+      const { standIn, computer, coordinator, id, passes } = await stoppedBefore();
+      await standIn.fault({ method: 'POST', path: '/feryl/lease', status: 503, times: 1 });
+      for (const state of ['waiting', 'archived']) expect((await computer.sync()).notes).toMatchObject([{ state }]);
+
+      // Before the other computer hears of it.
+      await standIn.update('documents', id, { status: 'active' });
+      expect(await passes()).toEqual([fact(1)]);
+      await standIn.update('documents', id, { status: 'archived' });
+      expect(await passes()).toEqual([]);
+      const [entry] = await coordinator.listSuppressions();
+      await coordinator.removeSuppression(entry!.id);
+      expect(await passes()).toEqual([fact(1)]);
+    });
+
+    test.each([true, false])('stays if it was edited in Vextal (marked: %s)', async (isMarked) => {
+      const { scene, standIn, id, passes } = await stoppedBefore();
+      const [{ custom } = {}] = await scene.documents();
+      await standIn.update('documents', id, { body: 'My own.', ...(!isMarked && { custom }) });
+      expect(await passes()).toEqual(['My own.']);
+    });
+  });
+
   test('deletes no document of another memory that had the same name', async () => {
     const { scene, standIn, computer, coordinator, key } = await synced();
     await coordinator.forget({ key });

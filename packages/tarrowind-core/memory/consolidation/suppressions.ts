@@ -6,6 +6,8 @@ export interface Suppression {
   item_key: string;
   content_hash: string;
   id?: string;
+  /** Such as "forget" or "stop_sharing". */
+  reason?: string;
   /** The key that the service knows, where the item has another by now. */
   forgotten_as?: string;
 }

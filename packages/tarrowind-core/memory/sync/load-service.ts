@@ -26,7 +26,7 @@ async function loadSuppressions(run: Run, projectId: string): Promise<void> {
   try {
     run.suppressions = (await run.options.api.listFerylSuppressions())
       .filter(({ project_id }) => !project_id || project_id === projectId)
-      .map(({ id, host, item_key, content_hash }) => ({ id, host, item_key, content_hash }));
+      .map(({ id, host, item_key, content_hash, reason }) => ({ id, host, item_key, content_hash, reason }));
   } catch (error) {
     run.report.blocked = 'suppressions_unavailable';
     addError(run, 'suppressions', error);

@@ -19,6 +19,7 @@ export interface ServiceSuppression {
   host: string;
   item_key: string;
   content_hash: string;
+  reason: string;
 }
 
 export interface ServiceSuggestion {

@@ -3,6 +3,7 @@
  * again, to be archived again.
  */
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { clockLagMs } from '@tarrowind/shared/network/service-clock.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { lastSourceHash } from '../../store/state.ts';
 import { documentHosts, documentSources, isFrozenDocument } from '../document-metadata.ts';
@@ -34,6 +35,7 @@ export async function prepareNoteArchivings(run: Run): Promise<void> {
     if (noteKeys.length > 0 && noteKeys.every((other) => current.has(other)))
       archiveNote(run, key, 'merged', itemsOf(key));
   }
+  archiveStopped(run, abandoned);
   for (const { note_key: key } of run.notesOverCap.toReversed()) {
     const document = claimToArchive(run, 'memory', key);
     if (document) run.archivings.push({ kind: 'memory', key, document_id: document.id, why: 'over_cap' });
@@ -60,6 +62,25 @@ export function preparePlanArchivings(run: Run): void {
     const document = claimToArchive(run, 'plan', key);
     if (document) run.archivings.push({ kind: 'plan', key, document_id: document.id, why: 'over_cap', row });
     else if (record && run.pulled && !live) record.archived = true;
+  }
+}
+
+/**
+ * What was not to be shared any more, the previous version left live. It goes once: whatever has been archived or touched
+ * since the last pass here is in the user's hands, who may have restored it.
+ */
+function archiveStopped(run: Run, abandoned: readonly string[]): void {
+  const { documents, state, suppressions = [] } = run;
+  const stopped = new Set(suppressions.flatMap((one) => (one.reason === 'stop_sharing' ? one.content_hash : [])));
+  if (!run.pulled || stopped.size === 0) return;
+  const lastRunAt = Date.parse(state.cadence.lastRunAt ?? '') + clockLagMs(run.now());
+  for (const key of abandoned) {
+    const record = state.docs.memory[key];
+    const document = documents.get(record?.document_id);
+    if (!record || !stopped.has(document?.recordedHash ?? lastSourceHash(record))) continue;
+    if (document && Date.parse(document.updated_at) <= lastRunAt)
+      archiveNote(run, key, 'left_out', record.item_keys ?? []);
+    else delete state.docs.memory[key];
   }
 }
 

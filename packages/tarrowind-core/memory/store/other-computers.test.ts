@@ -4,9 +4,11 @@ import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { expect, test } from 'vitest';
 import { storeHostInclusion, storeSyncedKinds } from '../actions/choices.ts';
+import { forgetSyncedItem } from '../actions/forget.ts';
 import { storeItemPicks } from '../actions/pick-items.ts';
 import { previewMemoryHost } from '../actions/preview-host.ts';
 import { fact, SyncScene, type TestComputer } from '../testing/sync-scene.ts';
+import { coordinatorOf } from '../testing/test-coordinator.ts';
 import { readMemorySyncDeviceId } from './device-id.ts';
 
 /** Two computers, to which a cloud carries one checkout. */
@@ -165,6 +167,44 @@ test('no answer about one agent is undone by what another computer says of other
   carry(b, a);
   const hosts = { claude: { included: false }, antigravity: { included: true } };
   for (const one of [a, b]) expect(await one.state()).toMatchObject({ hosts });
+});
+
+test.for(['a new installation', 'another computer'])(
+  'what the user archived stays so for %s, until they include it again there',
+  async (kind) => {
+    const { scene, a, b } = await setUp();
+    const remember = (computer: TestComputer) => {
+      for (const number of [1, 2]) computer.remember(`topic${number}`, fact(number));
+    };
+    remember(a);
+    for (const name of ['move', 'ship']) a.plan(name, `# ${name}\n\n${fact(name)}`, 60);
+    const { notes, plans } = await a.sync();
+    for (const { key } of notes) await forgetSyncedItem(a, { key, reason: 'archive' });
+    await forgetSyncedItem(a, { kind: 'plan', key: plans[0]!.key, reason: 'archive' });
+    await a.api.setDocumentStatus(plans[1]!.document_id!, 'archive');
+    const one = kind === 'another computer' ? b : a;
+    if (one === a) rmSync(join(a.home, '.config/vextal'), { recursive: true });
+    remember(one);
+    const texts = async () => [...(await scene.liveTexts()), ...(await scene.liveTexts('plan'))];
+    for (let pass = 0; pass < 2; pass += 1) await one.sync();
+    expect(await texts()).toEqual([]);
+
+    const { coordinator } = coordinatorOf(one);
+    await scene.standIn.update('documents', notes[0]!.document_id!, { status: 'active', body: 'Edited in Vextal.' });
+    for (const { key } of notes) await coordinator.resume({ key });
+    await coordinator.resume({ kind: 'plan', key: plans[1]!.key });
+    expect(await texts()).toEqual(['Edited in Vextal.', fact(2), expect.stringContaining(plans[1]!.title)]);
+  },
+);
+
+test('the plans of a folder that belongs to another project now are sent there by every computer', async () => {
+  const { scene, a, b } = await setUp();
+  a.plan('move', fact('plan'), 60);
+  await a.sync();
+  await scene.replaceProject(demo.projects[1].id);
+  b.projectId = scene.projectId;
+  await b.sync();
+  expect(await scene.liveTexts('plan')).toEqual([fact('plan')]);
 });
 
 test('what was left out with an earlier version is so on a computer that has its first pass now', async () => {

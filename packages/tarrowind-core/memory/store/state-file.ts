@@ -28,14 +28,20 @@ const STATE_FILE = 'feryl-agents.json';
 const FILE_OF_ANOTHER = /^feryl-agents\..+\.json$/;
 
 /** Takes no lock. A file that cannot be read fails: taken for empty, it would undo all that the user left out. */
-export async function readMemorySyncState({ ferylRoot, home, projectId }: SyncWorkspace): Promise<MemorySyncState> {
+export async function readMemorySyncState(workspace: SyncWorkspace): Promise<MemorySyncState> {
+  return (await readMemorySyncStates(workspace)).state;
+}
+
+/** Also those of other computers. One of them may be this computer's own, from before a new installation. */
+export async function readMemorySyncStates({ ferylRoot, home, projectId }: SyncWorkspace) {
   const { own, others } = await readStates(join(ferylRoot, '.vextal'), home);
   const ownProject = own.project_id ?? projectId;
   const latest = ownProject && (await readProjectChoices(home, ownProject));
   const current = latest && latest.choicesRevision > own.choicesRevision ? withLaterChoices(own, latest) : own;
   const hasMoved = projectId && projectId !== ownProject;
   const state = hasMoved ? inNextProject(current, projectId, await readProjectChoices(home, projectId)) : current;
-  return others.filter(({ project_id }) => [ownProject, projectId].includes(project_id)).reduce(takeUpDecisions, state);
+  const deciding = others.filter(({ project_id }) => [ownProject, projectId].includes(project_id));
+  return { state: deciding.reduce(takeUpDecisions, state), others };
 }
 
 /** Of other computers to which a cloud carries the folder: their agents read the shared memories there too. */

@@ -78,6 +78,8 @@ export interface Run {
   readonly status: FerylStatus | null;
   readonly report: FerylSyncReport;
   readonly state: MemorySyncState;
+  /** Those of other computers to which a cloud carries the folder, and of this one before a new installation. */
+  readonly others: readonly MemorySyncState[];
   /** A dry pass has none. */
   readonly lock: WorkspaceLock | undefined;
 
@@ -110,7 +112,7 @@ export interface Run {
   readonly leases: { host: string; fencing_token: number }[];
 }
 
-export function newRun(start: Pick<Run, 'options' | 'now' | 'status' | 'report' | 'state' | 'lock'>): Run {
+export function newRun(start: Pick<Run, 'options' | 'now' | 'status' | 'report' | 'state' | 'others' | 'lock'>): Run {
   return {
     ...start,
     memories: new Map(),

@@ -5,7 +5,7 @@ import { told } from '@tarrowind/shared/failures/told.ts';
 import { deliveryTurns } from '../delivery/apply-delivery.ts';
 import { readMemorySyncDeviceId } from '../store/device-id.ts';
 import { readMemorySyncMode } from '../store/edition-mode.ts';
-import { readMemorySyncState, writeMemorySyncState } from '../store/state-file.ts';
+import { readMemorySyncStates, writeMemorySyncState } from '../store/state-file.ts';
 import { acquireMemorySyncLock } from '../store/workspace-lock.ts';
 import { consolidate, rememberKeys } from './consolidate.ts';
 import { deliverIndex, findDeliveryHosts } from './finish/deliver-index.ts';
@@ -49,8 +49,8 @@ export async function runMemorySync(given: MemorySyncRunOptions): Promise<FerylS
   let run: Run | undefined;
   try {
     if (lock) report.device_id = await readMemorySyncDeviceId(home);
-    const state = await readMemorySyncState({ ferylRoot, home, projectId: report.project_id });
-    run = newRun({ options, now, status: edition.status, report, state, lock });
+    const states = await readMemorySyncStates({ ferylRoot, home, projectId: report.project_id });
+    run = newRun({ options, now, status: edition.status, report, ...states, lock });
     await pass(run);
     return report;
   } finally {

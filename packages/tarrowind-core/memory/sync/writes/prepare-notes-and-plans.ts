@@ -5,7 +5,7 @@ import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import type { ClusterSummary } from '../../consolidation/clusters.ts';
 import { isNoteDocumentPath, isPlanDocumentPath } from '../../consolidation/document-paths.ts';
-import { lastSourceHash } from '../../store/state.ts';
+import { lastSourceHash, type MemorySyncDocRecord } from '../../store/state.ts';
 import { customOf, provenanceOf } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import type { Matches } from '../matching/match-documents.ts';
@@ -67,11 +67,23 @@ function prepareSource(run: Run, source: Source, document: LiveDocument | undefi
 
 /**
  * Until its source changes: a note that the user archived here, and a plan that the user archived anywhere. A note that
- * another computer left out is made anew at once, and so is a plan that only had to make room.
+ * another computer left out is made anew at once, and so is a plan that only had to make room. Of a text that this computer
+ * has no record of, those of the others tell.
  */
 function staysArchived(run: Run, { row, content_hash }: Source): boolean {
-  const record = run.state.docs[row.kind][row.key];
-  if (!record || lastSourceHash(record) !== content_hash || isResumed(run, row)) return false;
-  if (row.kind === 'memory') return record.archived_by_user === true;
-  return !record.archived && !run.deletedElsewhere.has(record.document_id);
+  const { state, others, documents, deletedElsewhere } = run;
+  const { kind, key } = row;
+  const isOfText = (record: MemorySyncDocRecord) => lastSourceHash(record) === content_hash;
+  const isArchived = ({ document_id, archived, archived_by_user }: MemorySyncDocRecord) =>
+    kind === 'memory' ? archived_by_user === true : !archived && !deletedElsewhere.has(document_id);
+  if (isResumed(run, row)) return false;
+  const own = state.docs[kind][key];
+  if (own && isOfText(own)) return isArchived(own);
+
+  const theirs = others
+    .flatMap(({ project_id, docs }) => (project_id === state.project_id ? Object.values(docs[kind]) : []))
+    .find((record) => isOfText(record) && isArchived(record) && !documents.get(record.document_id));
+  // As its own, it lets the user include the text again here, and keeps what they may have restored and edited by then.
+  if (theirs) state.docs[kind][key] = theirs;
+  return theirs !== undefined;
 }

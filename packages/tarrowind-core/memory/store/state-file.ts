@@ -44,15 +44,6 @@ export async function readMemorySyncStates({ ferylRoot, home, projectId }: SyncW
   return { state: deciding.reduce(takeUpDecisions, state), others };
 }
 
-/** Of other computers to which a cloud carries the folder: their agents read the shared memories there too. */
-export async function readReportsElsewhere({ ferylRoot, home }: Pick<SyncWorkspace, 'ferylRoot' | 'home'>) {
-  const folder = join(ferylRoot, '.vextal');
-  // Most folders have one computer, whose state may be megabytes to parse.
-  if ((await namesOfOthers(folder)).length === 0) return [];
-  const { others } = await readStates(folder, home);
-  return others.flatMap(({ lastReport }) => lastReport ?? []);
-}
-
 /**
  * A cloud may carry the folder to other computers. Each writes only a file of its own there, since of two changes to one
  * the cloud keeps the first. That of the computer which came first has the plain name.

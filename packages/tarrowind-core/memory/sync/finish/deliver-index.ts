@@ -16,7 +16,6 @@ import { type AgentsMdTracking, checkAgentsMdTracking, isAgentsMdOurs } from '..
 import { planIndexDelivery } from '../../delivery/plan-delivery.ts';
 import { hostReadLimits } from '../../host-files/host-reader.ts';
 import { isHostIncluded } from '../../store/state.ts';
-import { readReportsElsewhere } from '../../store/state-file.ts';
 import { documentHosts, documentSources, isFrozenDocument } from '../document-metadata.ts';
 import { heldDocuments } from '../held-back/held-back.ts';
 import type { LiveDocument } from '../live-documents.ts';
@@ -66,7 +65,8 @@ export async function deliverIndex(run: Run, hosts: SyncedHost[]): Promise<void>
 async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> {
   const { report } = run;
   const { delivery, dryRun } = report;
-  const elsewhere = await readReportsElsewhere(run.options);
+  // Their agents read the shared memories here too.
+  const elsewhere = run.others.flatMap(({ lastReport }) => lastReport ?? []);
   // Until the user says, AGENTS.md may carry the index only while Git does not share it with others, and hides no rules.
   const decided = run.state.delivery.agentsMd;
   const tracking = decided === null ? await checkAgentsMdTracking(run.options.ferylRoot) : undefined;

@@ -166,10 +166,9 @@ describe('later starts', () => {
 
   test.each([
     [true, 'was replaced by it', 'my 100% $a`"\\', 'my 100% $a`"\\'],
-    [true, 'was moved with its folders', 'old/app/bin/tarrowind', 'old'],
-    [true, 'was moved as a bundle', 'Downloads/Tarrowind.app/Contents/app/bin/tarrowind', 'Downloads/Tarrowind.app'],
+    [true, 'was the only one in its folder', 'apps/old.AppImage', 'apps/old.AppImage'],
+    [true, 'was deleted with the folders of its version', 'apps/0.3.110/app/bin/tarrowind', 'apps/0.3.110'],
     [false, 'is still there', 'old.AppImage', 'nothing'],
-    [false, 'is away with its drive', 'drive/old.AppImage', 'drive'],
   ])('register another copy (%s) where the registered one %s', async (takesOver, _, first, lost) => {
     await setUp({ executable: program(first) }).login.applyStartAtLoginDefault();
     rmSync(inHome(lost), { recursive: true, force: true });
@@ -181,6 +180,7 @@ describe('later starts', () => {
     ['the system has turned off', 'enabled=true', 'enabled=false', true],
     ['the person has turned off in vain', '', '', false],
     ['the person wrote', 'Name=', 'X-GNOME-Autostart-Delay=9\nName=', true],
+    ['names a drive that is away', 'Exec="', 'Exec="/media/ada/Work', true],
   ])('leave an entry that %s as it is, though its program is gone', async (_, ours, theirs, preferred) => {
     await setUp({ executable: program('old') }).login.applyStartAtLoginDefault();
     rmSync(inHome('old'));

@@ -1,7 +1,9 @@
+import { readdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { Application, LoginItem } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
+import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import type { StartAtLoginNudge } from '../../windows/bridge/records/start-at-login.ts';
 import { desktopEntryRegistration } from './desktop-entry.ts';
 import { readAutostartIntent, writeAutostartIntent } from './intent.ts';
@@ -97,10 +99,16 @@ export class StartAtLogin {
   }
 }
 
-/** An app may only be away with its drive. So it counts as gone where the folder that held it is there without it. */
+/** Where systems put the folder of a drive, and take it away with the drive. */
+const DRIVES = /^\/((run\/)?media(\/[^/]+)?|run|mnt|Volumes)?$/;
+
+/** An app may only be away with its drive. Where that belongs, there is then no folder, or an empty one. */
 async function isGone(program: string): Promise<boolean> {
   // What macOS ran before it was moved to its place: a download under a path of its own, or an app on its disk image.
   if (/\/AppTranslocation\/|^\/Volumes\/[^/]*Tarrowind/.test(program)) return true;
-  const app = program.replace(/(\.app|[\\/]app[\\/]bin)[\\/].*$/, '');
-  return (await isMissing(program)) && !(await isMissing(dirname(app)));
+  if (!(await isMissing(program))) return false;
+  for (const folder of foldersUpward(dirname(program))) {
+    if (!(await isMissing(folder)) && (await readdir(folder)).length > 0) return !DRIVES.test(folder);
+  }
+  return false;
 }

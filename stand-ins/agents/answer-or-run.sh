@@ -40,6 +40,8 @@ add_marketplace() {
     [ -e "${folder%?}/.agents/plugins/marketplace.json" ] || switched=yes
   else
     place='"source":"directory","path":'$path',"installLocation":'$path
+    # Claude Code ignores one by a path of Windows.
+    [ "${path#'"/'}" = "$path" ] && switched=yes
   fi
   marketplaces="$marketplaces${marketplaces:+,}{\"name\":$name,$place}"
 }

@@ -27,7 +27,7 @@ test.each([
     {},
     { marketplaces: { mine: folder, 'yours-too': folder } },
     { plugins: { 'vextal@mine': '1.0.0' } },
-    { marketplaces: { mine: '/gone' } },
+    { marketplaces: { mine: '/gone', 'from-windows': 'C:\\gone' } },
   ];
   for (const change of registered) {
     agent.home.change<object>(change);

@@ -128,6 +128,7 @@ export class Engine {
       nativeIdentity,
       registeredWorkspaces: () => this.services.workspaces.registry.list(),
       workspacesChanged: () => this.#inBackground(this.memorySync.followCheckout()),
+      signedInAccountIsFeryl: () => this.nativeMemory.signedInAccountIsFeryl(),
       inPrivateMode: () => this.privateMode.isPrivateNow(),
     };
     this.log = log;

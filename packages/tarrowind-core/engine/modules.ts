@@ -27,7 +27,8 @@ export interface EngineCore {
   registeredWorkspaces(): WorkspaceRecord[];
   /** To be told whenever these are others, or were used. */
   workspacesChanged(): void;
-  /** Of the signed-in account. Fails when the service cannot be asked. */
+  /** These two are of the signed-in account. The second fails when the service cannot be asked. */
+  signedInAccountIsFeryl(): Promise<boolean>;
   inPrivateMode(): Promise<boolean>;
 }
 

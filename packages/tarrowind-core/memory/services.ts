@@ -1,7 +1,6 @@
 import { homedir } from 'node:os';
 import { appVersion } from '@tarrowind/shared/build-settings.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { signedInAccountIsFeryl } from '../engine/facades/memory-takeover.ts';
 import type { EngineCore } from '../engine/modules.ts';
 import type { MemoryServices, MemoryTakeover } from '../engine/services/memory.ts';
 import { MemorySyncCoordinator } from './coordinator/coordinator.ts';
@@ -10,14 +9,14 @@ import { setNativeAutoMemory } from './takeover/claude-switch.ts';
 import { NativeMemoryWatcher } from './takeover/watcher.ts';
 
 export function buildMemoryServices(core: EngineCore): MemoryServices {
-  const { log, notifier, tokens, options, features } = core;
+  const { log, notifier, tokens, options, features, signedInAccountIsFeryl } = core;
   return {
     watcher: new NativeMemoryWatcher({
       log,
       notifier,
       onState: (state) => options.onNativeMemoryState?.(state),
       readSignedIn: async () => (await tokens.accountStatus()).ready,
-      readFeryl: () => signedInAccountIsFeryl(tokens),
+      readFeryl: signedInAccountIsFeryl,
     }),
     takeover: memoryTakeover(log),
     ...(features.memorySync && { ferylCoordinator: memorySyncCoordinator(core) }),

@@ -33,11 +33,6 @@ const SWITCH_FAILURES = {
   off: "couldn't hand memory back to the editor",
 };
 
-export async function signedInAccountIsFeryl(tokens: TokenKeeper): Promise<boolean> {
-  const accountId = await signedInAccount(tokens);
-  return !!accountId && isSyncTierAccount(await createAccountApiClient(accountId), accountId);
-}
-
 /** Who manages Claude Code's memory. Changes run one at a time, and each answers with the state that it left. */
 export class MemoryTakeoverFacade {
   readonly #log: Logger;
@@ -62,8 +57,9 @@ export class MemoryTakeoverFacade {
     return (await watcher.refreshSignedIn()) ?? state;
   }
 
-  signedInAccountIsFeryl(): Promise<boolean> {
-    return signedInAccountIsFeryl(this.#tokens);
+  async signedInAccountIsFeryl(): Promise<boolean> {
+    const accountId = await signedInAccount(this.#tokens);
+    return !!accountId && isSyncTierAccount(await createAccountApiClient(accountId), accountId);
   }
 
   takeoverNativeMemory(): Promise<TakeoverResult> {
@@ -101,7 +97,7 @@ export class MemoryTakeoverFacade {
 
   disableNativeMemoryOnly(): Promise<MemorySwitchResult> {
     return this.#change(async () => {
-      if (!(await signedInAccountIsFeryl(this.#tokens))) return this.#switch('disable');
+      if (!(await this.signedInAccountIsFeryl())) return this.#switch('disable');
       return { changed: false, refused: gatedFeatureMessage('disable_native') };
     });
   }

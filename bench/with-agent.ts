@@ -5,10 +5,10 @@ import type { NativeAgentService } from '@tarrowind/core/agent/service/native-ag
 import { buildAgentServices, type LocalAgentServices } from '@tarrowind/core/agent/service/services.ts';
 import { memoryVault } from '@tarrowind/core/agent/testing/memory-vault.ts';
 import { buildWorkspaceServices } from '@tarrowind/core/context/services.ts';
-import { Engine } from '@tarrowind/core/engine/engine.ts';
-import type { EngineModules } from '@tarrowind/core/engine/modules.ts';
+import { Engine } from '@tarrowind/core/control-room/engine.ts';
+import type { EngineModules } from '@tarrowind/core/control-room/modules.ts';
+import { amongStandIns } from '@tarrowind/core/control-room/testing/recording-modules.ts';
 import type { EngineStartOptions } from '@tarrowind/core/engine/start-options.ts';
-import { amongStandIns } from '@tarrowind/core/engine/testing/recording-modules.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { Engine, EngineStartResult } from '@tarrowind/core/engine/engine.ts';
+import type { Engine, EngineStartResult } from '@tarrowind/core/control-room/engine.ts';
 import type { DesktopPlatform, DesktopWindow } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';

@@ -1,7 +1,7 @@
 /** The engine as a child process that links, scans and uploads each folder that it is sent, and then watches it. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { Engine } from '@tarrowind/core/engine/engine.ts';
-import { modules } from '@tarrowind/core/modules.ts';
+import { Engine } from '@tarrowind/core/control-room/engine.ts';
+import { modules } from '@tarrowind/core/control-room/modules.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { WORKER } from './measured-run.ts';
 

@@ -1,7 +1,7 @@
 /** What phone access costs while nobody uses it: with no folder allowed, and with one. */
 import { subscribe, unsubscribe } from 'node:diagnostics_channel';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { modules } from '@tarrowind/core/modules.ts';
+import { modules } from '@tarrowind/core/control-room/modules.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import type { Figure } from '../figure.ts';
 import { type AgentScene, withAgent } from '../with-agent.ts';

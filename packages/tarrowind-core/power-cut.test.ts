@@ -10,9 +10,9 @@ import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { expect, test } from 'vitest';
 import { updateSyncState } from './context/state/sync-state.ts';
 import { WorkspaceRegistry } from './context/workspaces/registry.ts';
+import { PendingMemoryQueue } from './control-room/facades/pending-memories.ts';
 import { writeTokenFile } from './engine/account/token-file.ts';
 import { recordPrivateSession } from './engine/api/private-sessions.ts';
-import { PendingMemoryQueue } from './engine/facades/pending-memories.ts';
 import { acquireMemorySyncLock } from './memory/store/workspace-lock.ts';
 
 const log = recordingLogger();

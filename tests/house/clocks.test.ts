@@ -6,7 +6,7 @@ const BY_OWN_CLOCK: Record<string, string> = {
   'packages/shared/control-socket/delegation.ts': 'The app on this computer dated it.',
   'packages/tarrowind-core/context/resolve-runs/execution/execution.ts': 'A hook on this computer dated it.',
   'packages/tarrowind-core/context/workspaces/refresh-cycle.ts': 'We dated it.',
-  'packages/tarrowind-core/engine/facades/private-mode.ts':
+  'packages/tarrowind-core/control-room/facades/private-mode.ts':
     'Pages and plugins read the end of the mode by this clock too.',
   'packages/tarrowind-core/integrations/auto-update/coordinator.ts': 'We dated it.',
   'packages/tarrowind-core/integrations/releases/signed-catalog.ts':

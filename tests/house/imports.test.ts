@@ -11,10 +11,10 @@ const LAYERS: Record<string, { paths: RegExp; on: string[] }> = {
 
   'service API': { paths: /^packages\/tarrowind-core\/engine\/api\//, on: ['platform'] },
   engine: { paths: /^packages\/tarrowind-core\/engine\//, on: ['service API'] },
-  'list of modules': { paths: /^packages\/tarrowind-core\/modules\.ts$/, on: ['core'] },
+  'control room': { paths: /^packages\/tarrowind-core\/control-room\//, on: ['core'] },
   core: { paths: /^packages\/tarrowind-core\//, on: ['engine'] },
 
-  bridge: { paths: /^app\/windows\/bridge\//, on: ['list of modules'] },
+  bridge: { paths: /^app\/windows\/bridge\//, on: ['control room'] },
   'life of the shell': { paths: /^app\/shell\/life\//, on: ['shell'] },
   shell: { paths: /^app\/shell\//, on: ['bridge'] },
 
@@ -114,12 +114,12 @@ test.each([
   ['packages/shared/a.ts', "import './testing/a.ts'", 1],
   ['packages/tarrowind-core/engine/a.ts', "await import('../context/a.ts')", 1],
   ['packages/tarrowind-core/engine/api/a.ts', "export { a } from '../account/a.ts'", 1],
-  ['packages/tarrowind-core/context/a.ts', "export * from '../modules.ts'", 1],
+  ['packages/tarrowind-core/context/a.ts', "export * from '../control-room/modules.ts'", 1],
   ['app/main.ts', "import '@tarrowind/stand-ins/service/a.ts'", 1],
   ['app/shell/tray/a.ts', "import '../life/start.ts'; import '../../windows/kit/a.ts'", 2],
   ['app/manager/frame/A.tsx', "import { B } from '../home/B.tsx'; export const A = () => <B />", 1],
   ['app/annex/a.ts', '', 1],
-  ['app/shell/a.ts', "import '@tarrowind/core/modules.ts'; // import '../pages/a.ts'", 0],
+  ['app/shell/a.ts', "import '@tarrowind/core/control-room/modules.ts'; // import '../pages/a.ts'", 0],
 ])('in %s, `%s` breaks the arrows %i times', (path, text, breaks) => {
   expect(importsAgainstTheArrows({ [path]: text })).toHaveLength(breaks);
 });

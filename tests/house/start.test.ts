@@ -37,7 +37,7 @@ test("the app's start loads nobody else's package", () => {
 
 test("the app's start loads none of the records shared with the service", () => {
   const loaded = loadedAtStart(readProductSources());
-  expect([...loaded.keys()]).toContain('packages/tarrowind-core/modules.ts');
+  expect([...loaded.keys()]).toContain('packages/tarrowind-core/control-room/modules.ts');
   expect(waysToRecords(loaded)).toEqual([]);
 });
 

@@ -1,5 +1,5 @@
-import { Engine } from '@tarrowind/core/engine/engine.ts';
-import { modules } from '@tarrowind/core/modules.ts';
+import { Engine } from '@tarrowind/core/control-room/engine.ts';
+import { modules } from '@tarrowind/core/control-room/modules.ts';
 import { errorMessage, failureText } from '@tarrowind/shared/errors.ts';
 import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Engine } from '@tarrowind/core/engine/engine.ts';
+import type { Engine } from '@tarrowind/core/control-room/engine.ts';
 import type {
   IntegrationApplyResult,
   IntegrationHostId,

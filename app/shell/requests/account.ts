@@ -1,4 +1,4 @@
-import type { Engine } from '@tarrowind/core/engine/engine.ts';
+import type { Engine } from '@tarrowind/core/control-room/engine.ts';
 import { account } from '../../windows/bridge/areas/account.ts';
 import { type AccountStatus, isAccountReady } from '../../windows/bridge/records/account.ts';
 import { DONE, type Route, routes } from '../gate/handler.ts';

@@ -1,5 +1,5 @@
+import type { Engine } from '@tarrowind/core/control-room/engine.ts';
 import { readAccountConfig } from '@tarrowind/core/engine/account/account-config.ts';
-import type { Engine } from '@tarrowind/core/engine/engine.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { setupFailures } from '@tarrowind/shared/failures/setup.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';

@@ -1,4 +1,4 @@
-import type { Engine } from '@tarrowind/core/engine/engine.ts';
+import type { Engine } from '@tarrowind/core/control-room/engine.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { setupFailures } from '@tarrowind/shared/failures/setup.ts';
 

@@ -1,5 +1,5 @@
-import { Engine } from '@tarrowind/core/engine/engine.ts';
-import { modules } from '@tarrowind/core/modules.ts';
+import { Engine } from '@tarrowind/core/control-room/engine.ts';
+import { modules } from '@tarrowind/core/control-room/modules.ts';
 import { drivenDesktop } from '@tarrowind/platform/desktop/testing/driven-desktop.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';

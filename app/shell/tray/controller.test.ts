@@ -1,6 +1,6 @@
+import { recordingModules } from '@tarrowind/core/control-room/testing/recording-modules.ts';
+import { startEngine } from '@tarrowind/core/control-room/testing/start-engine.ts';
 import type { EngineStartOptions } from '@tarrowind/core/engine/start-options.ts';
-import { recordingModules } from '@tarrowind/core/engine/testing/recording-modules.ts';
-import { startEngine } from '@tarrowind/core/engine/testing/start-engine.ts';
 import type { MenuItem, Tray, TrayOptions } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import { lacksPrograms, startSessionBus, startSystem } from '@tarrowind/platform/desktop/testing/private-session.ts';
 import { TrayHost } from '@tarrowind/platform/desktop/testing/tray-host.ts';

@@ -1,5 +1,5 @@
-import type { Engine } from '@tarrowind/core/engine/engine.ts';
-import { lookUpTimeZone } from '@tarrowind/core/engine/facades/private-mode.ts';
+import type { Engine } from '@tarrowind/core/control-room/engine.ts';
+import { lookUpTimeZone } from '@tarrowind/core/control-room/facades/private-mode.ts';
 import type { AgentActivity } from '@tarrowind/core/engine/services/agent.ts';
 import type { DesktopSystem, Tray } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import { ageOf } from '@tarrowind/shared/age.ts';

@@ -1,4 +1,4 @@
-import type { EngineCore } from '../engine/modules.ts';
+import type { EngineCore } from '../engine/core.ts';
 import type { WorkspaceServices } from '../engine/services/workspaces.ts';
 import { syncedDocuments } from './local-documents/synced-documents.ts';
 import { createResolveContextProvider } from './resolve-runs/context-provider.ts';

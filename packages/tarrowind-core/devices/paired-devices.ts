@@ -2,7 +2,7 @@ import { toDeviceRefusal } from '@tarrowind/shared/agent/device-refusal.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { LocalAgentServices } from '../agent/service/services.ts';
 import type { MethodFamily } from '../engine/control-socket/server.ts';
-import type { EngineCore } from '../engine/modules.ts';
+import type { EngineCore } from '../engine/core.ts';
 import type { DeviceServices } from '../engine/services/devices.ts';
 import { includedRuntime } from '../engine/start-options.ts';
 import type { RelayPauses } from './device-service/relay-tick.ts';

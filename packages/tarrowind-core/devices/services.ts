@@ -1,5 +1,5 @@
 import type { LocalAgentServices } from '../agent/service/services.ts';
-import type { EngineCore } from '../engine/modules.ts';
+import type { EngineCore } from '../engine/core.ts';
 import type { DeviceServices } from '../engine/services/devices.ts';
 import { buildPairedDevices, type PairedDeviceSettings } from './paired-devices.ts';
 import { buildRemoteControl } from './phone-access/remote-control.ts';

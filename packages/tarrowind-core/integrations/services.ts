@@ -1,4 +1,4 @@
-import type { EngineCore } from '../engine/modules.ts';
+import type { EngineCore } from '../engine/core.ts';
 import type { IntegrationServices } from '../engine/services/integrations.ts';
 import { PluginAutoUpdateCoordinator } from './auto-update/coordinator.ts';
 import { IntegrationManager } from './integration-manager.ts';

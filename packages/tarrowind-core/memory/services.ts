@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { appVersion } from '@tarrowind/shared/build-settings.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import type { EngineCore } from '../engine/modules.ts';
+import type { EngineCore } from '../engine/core.ts';
 import type { MemoryServices, MemoryTakeover } from '../engine/services/memory.ts';
 import { MemorySyncCoordinator } from './coordinator/coordinator.ts';
 import { scanClaudeMemoryDirs } from './takeover/claude-folders.ts';

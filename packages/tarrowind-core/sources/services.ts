@@ -1,4 +1,4 @@
-import type { EngineCore } from '../engine/modules.ts';
+import type { EngineCore } from '../engine/core.ts';
 import type { SourceServices } from '../engine/services/sources.ts';
 import { LocalSourceCoordinator } from './coordinator.ts';
 

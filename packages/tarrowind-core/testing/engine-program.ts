@@ -2,7 +2,10 @@
 import { enableCompileCache } from 'node:module';
 
 enableCompileCache();
-const [{ Engine }, { modules }] = await Promise.all([import('../engine/engine.ts'), import('../modules.ts')]);
+const [{ Engine }, { modules }] = await Promise.all([
+  import('../control-room/engine.ts'),
+  import('../control-room/modules.ts'),
+]);
 
 const [version] = process.argv.slice(2);
 const started = await Engine.start(

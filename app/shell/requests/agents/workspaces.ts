@@ -1,5 +1,5 @@
 /** The folders in which agents may work, and the one that the signed-in user chose last. */
-import type { Engine } from '@tarrowind/core/engine/engine.ts';
+import type { Engine } from '@tarrowind/core/control-room/engine.ts';
 import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
 import { setupIdentity } from '../../setup/identity.ts';

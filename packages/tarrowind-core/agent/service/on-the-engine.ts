@@ -1,6 +1,6 @@
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { creditFundingBuiltIn } from '@tarrowind/shared/build-settings.ts';
-import type { EngineCore } from '../../engine/modules.ts';
+import type { EngineCore } from '../../engine/core.ts';
 import { includedRuntime } from '../../engine/start-options.ts';
 import { defaultIntegrationLocationsPath, readIntegrationLocations } from '../../integrations/hosts/saved-locations.ts';
 import { cliInsideAppBundle } from '../cli/discovery/desktop-apps.ts';

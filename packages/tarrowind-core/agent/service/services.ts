@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import type { EngineCore } from '../../engine/modules.ts';
+import type { EngineCore } from '../../engine/core.ts';
 import type { AgentServices } from '../../engine/services/agent.ts';
 import type { AgentServiceOptions, NativeAgentService } from './native-agent-service.ts';
 import { agentMethods } from './requests/request-names.ts';

@@ -1,8 +1,8 @@
 /** The engine with the agent on it, in a process of its own. See `spawn-engine.ts`. */
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { buildWorkspaceServices } from '../../context/services.ts';
-import { Engine } from '../../engine/engine.ts';
-import { amongStandIns } from '../../engine/testing/recording-modules.ts';
+import { Engine } from '../../control-room/engine.ts';
+import { amongStandIns } from '../../control-room/testing/recording-modules.ts';
 import { buildAgentServices } from '../service/services.ts';
 import { memoryVault } from './memory-vault.ts';
 

@@ -12,10 +12,10 @@ import { workspaceBindingPath, writeWorkspaceBinding } from '@tarrowind/shared/w
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, test } from 'vitest';
-import type { EngineModules } from '../../engine/modules.ts';
+import type { EngineModules } from '../../control-room/modules.ts';
+import { startEngine } from '../../control-room/testing/start-engine.ts';
 import type { SourceCoordinator } from '../../engine/services/sources.ts';
 import { callSocket } from '../../engine/testing/call-socket.ts';
-import { startEngine } from '../../engine/testing/start-engine.ts';
 import { buildSourceServices } from '../../sources/services.ts';
 import { buildWorkspaceServices } from '../services.ts';
 import { addOrigin, checkoutAtHome, folderAtHome } from './testing/folders.ts';

@@ -7,7 +7,7 @@ import { ClaudeStatusCache, CursorStatusCache } from '../../agent/cli/probes/sta
 import { apiBaseUrl, readAccountConfig } from '../../engine/account/account-config.ts';
 import { isPrivateAccount } from '../../engine/account/session-mode.ts';
 import { accessTokenForConfig } from '../../engine/account/token-store.ts';
-import type { EngineCore } from '../../engine/modules.ts';
+import type { EngineCore } from '../../engine/core.ts';
 import { defaultIntegrationLocationsPath, readIntegrationLocations } from '../../integrations/hosts/saved-locations.ts';
 import { NOT_AVAILABLE } from './agents.ts';
 import type { CandidateWorkspace } from './allowed-workspaces.ts';

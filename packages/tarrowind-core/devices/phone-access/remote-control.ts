@@ -1,6 +1,6 @@
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import type { EngineCore } from '../../engine/modules.ts';
+import type { EngineCore } from '../../engine/core.ts';
 import type { RemoteControl } from '../../engine/services/devices.ts';
 import { remoteControlEnabled } from './settings.ts';
 import type { RemoteControlWorker } from './worker.ts';

@@ -4,8 +4,8 @@ import { isUnderWay } from '../../agent/service/run/run.ts';
 import { buildAgentServices, type LocalAgentServices } from '../../agent/service/services.ts';
 import { memoryVault } from '../../agent/testing/memory-vault.ts';
 import { buildWorkspaceServices } from '../../context/services.ts';
-import { Engine } from '../../engine/engine.ts';
-import { amongStandIns } from '../../engine/testing/recording-modules.ts';
+import { Engine } from '../../control-room/engine.ts';
+import { amongStandIns } from '../../control-room/testing/recording-modules.ts';
 import { buildDeviceServices } from '../services.ts';
 
 const started = await Engine.start(

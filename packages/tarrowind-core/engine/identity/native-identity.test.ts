@@ -7,8 +7,8 @@ import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
 import { buildWorkspaceServices } from '../../context/services.ts';
-import { recordingModules } from '../testing/recording-modules.ts';
-import { startEngine } from '../testing/start-engine.ts';
+import { recordingModules } from '../../control-room/testing/recording-modules.ts';
+import { startEngine } from '../../control-room/testing/start-engine.ts';
 import { captureModeOf } from './capture-policy.ts';
 
 const STATUS = '/agent/native/status';

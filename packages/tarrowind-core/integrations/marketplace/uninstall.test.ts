@@ -11,7 +11,7 @@ import {
 import { join } from 'node:path';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
-import { startEngine } from '../../engine/testing/start-engine.ts';
+import { startEngine } from '../../control-room/testing/start-engine.ts';
 import { CACHE } from '../codex/testing/codex-files.ts';
 import { buildIntegrationServices } from '../services.ts';
 import { agentsScene } from '../testing/agents-scene.ts';

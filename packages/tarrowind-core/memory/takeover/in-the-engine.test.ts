@@ -7,8 +7,8 @@ import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
+import { startEngine } from '../../control-room/testing/start-engine.ts';
 import { gatedFeatureMessage } from '../../engine/account/edition.ts';
-import { startEngine } from '../../engine/testing/start-engine.ts';
 import { buildMemoryServices } from '../services.ts';
 import { claudeFiles, claudeFolder, writeMemory } from './testing/claude-home.ts';
 

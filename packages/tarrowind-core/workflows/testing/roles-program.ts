@@ -3,9 +3,9 @@ import { buildAgentServices, type LocalAgentServices } from '../../agent/service
 import type { EngineOrder } from '../../agent/testing/engine-program.ts';
 import { memoryVault } from '../../agent/testing/memory-vault.ts';
 import { buildWorkspaceServices } from '../../context/services.ts';
+import { Engine } from '../../control-room/engine.ts';
+import { amongStandIns } from '../../control-room/testing/recording-modules.ts';
 import { buildDeviceServices } from '../../devices/services.ts';
-import { Engine } from '../../engine/engine.ts';
-import { amongStandIns } from '../../engine/testing/recording-modules.ts';
 import { loadRoles } from '../load-roles.ts';
 
 const { secrets }: EngineOrder = JSON.parse(process.argv[2]!);

@@ -6,7 +6,7 @@ import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { StandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { buildWorkspaceServices } from '../../../context/services.ts';
-import { startEngine } from '../../../engine/testing/start-engine.ts';
+import { startEngine } from '../../../control-room/testing/start-engine.ts';
 import { SOON_MS } from '../../outages.ts';
 import { startCliAgent } from '../execution/cli/testing/cli-agent.ts';
 import { buildAgentServices } from '../services.ts';

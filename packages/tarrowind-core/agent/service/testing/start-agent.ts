@@ -13,9 +13,9 @@ import type { Models } from '@tarrowind/stand-ins/models/testing/start-models.ts
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { vi } from 'vitest';
 import { buildWorkspaceServices } from '../../../context/services.ts';
-import type { EngineModules } from '../../../engine/modules.ts';
+import type { EngineModules } from '../../../control-room/modules.ts';
+import { startEngine } from '../../../control-room/testing/start-engine.ts';
 import type { EngineStartOptions } from '../../../engine/start-options.ts';
-import { startEngine } from '../../../engine/testing/start-engine.ts';
 import { AgentStore } from '../../store/agent-store.ts';
 import { memoryVault } from '../../testing/memory-vault.ts';
 import type { AgentServiceOptions } from '../native-agent-service.ts';

@@ -8,7 +8,7 @@ import { vi } from 'vitest';
 import { linkFolder } from '../../../agent/service/testing/start-agent.ts';
 import { memoryVault } from '../../../agent/testing/memory-vault.ts';
 import { buildWorkspaceServices } from '../../../context/services.ts';
-import { startEngine } from '../../../engine/testing/start-engine.ts';
+import { startEngine } from '../../../control-room/testing/start-engine.ts';
 import { buildDeviceServices } from '../../services.ts';
 import type { RemoteControlJournal } from '../journal/records.ts';
 

@@ -1,11 +1,11 @@
 import { homedir } from 'node:os';
 import { parse } from 'node:path';
 import type { AccountSummary, LoginStart } from '@tarrowind/shared/app-records/account.ts';
-import { createAccountApiClient } from '../account/account-clients.ts';
-import { openApiContext } from '../account/api-context.ts';
-import type { TokenKeeper } from '../account/token-keeper.ts';
-import type { ApiClient } from '../api/client.ts';
-import type { Sync, SyncPassResult } from '../services/workspaces.ts';
+import { createAccountApiClient } from '../../engine/account/account-clients.ts';
+import { openApiContext } from '../../engine/account/api-context.ts';
+import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
+import type { ApiClient } from '../../engine/api/client.ts';
+import type { Sync, SyncPassResult } from '../../engine/services/workspaces.ts';
 
 /** Who is signed in, signing in and out, and a sync of the account on demand. */
 export class AccountFacade {

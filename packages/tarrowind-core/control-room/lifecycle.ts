@@ -1,7 +1,20 @@
-/** The orders in which the modules' services start and stop. The step of an absent service succeeds at once. */
-import type { EngineCore, EngineServices } from './modules.ts';
+/** How the modules' services are built, and in which orders they start and stop. The step of an absent one succeeds at once. */
+import type { EngineCore } from '../engine/core.ts';
+import type { EngineModules, EngineServices } from './modules.ts';
 
 export type NamedStep = readonly [name: string, run: () => unknown];
+
+export function buildServices(modules: EngineModules, core: EngineCore): EngineServices {
+  const agent = core.features.nativeAgent ? modules.agent(core) : undefined;
+  return {
+    workspaces: modules.workspaces(core),
+    integrations: modules.integrations(core),
+    memory: modules.memory(core),
+    sources: modules.sources(core),
+    agent,
+    devices: modules.devices(core, agent),
+  };
+}
 
 export function startSteps(
   { tokens, features }: EngineCore,

@@ -1,5 +1,5 @@
 import type { LocalSourceLinkRequest, LocalSourceLinkResult } from '@tarrowind/shared/app-records/local-sources.ts';
-import type { SourceCoordinator } from '../services/sources.ts';
+import type { SourceCoordinator } from '../../engine/services/sources.ts';
 import type { LinksFacade } from './projects/links.ts';
 
 /** The local sources, for the Projects screen. To connect one is to link its folder, and to disconnect it to unlink it. */

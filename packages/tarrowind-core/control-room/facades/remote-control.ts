@@ -4,7 +4,7 @@ import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
-import type { TokenKeeper } from '../account/token-keeper.ts';
+import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
 import type { EngineServices } from '../modules.ts';
 
 /** Switches phone access on and off, folder by folder. */

@@ -16,10 +16,10 @@ import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
-import { createAccountApiClient } from '../account/account-clients.ts';
-import { gatedFeatureMessage, isSyncTierAccount } from '../account/edition.ts';
-import type { TokenKeeper } from '../account/token-keeper.ts';
-import type { AutoMemoryMode, MemoryServices } from '../services/memory.ts';
+import { createAccountApiClient } from '../../engine/account/account-clients.ts';
+import { gatedFeatureMessage, isSyncTierAccount } from '../../engine/account/edition.ts';
+import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
+import type { AutoMemoryMode, MemoryServices } from '../../engine/services/memory.ts';
 import type { PrivateModeFacade } from './private-mode.ts';
 
 type Mode = Pick<PrivateModeFacade, 'currentLevel'>;

@@ -6,7 +6,7 @@ import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { refuseUnbindable } from '@tarrowind/shared/workspace/binding.ts';
 import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
-import type { Topology } from '../../services/workspaces.ts';
+import type { Topology } from '../../../engine/services/workspaces.ts';
 
 /** The real path of a folder. A missing one fails with the file system's error. */
 export async function resolveWorkspaceDirectory(path: string, gone = projectFailures.folderGone): Promise<string> {

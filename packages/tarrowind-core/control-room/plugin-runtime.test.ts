@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { deadPid } from './instance/testing/dead-pid.ts';
+import { deadPid } from '../engine/instance/testing/dead-pid.ts';
 import { PluginRuntimeRegistry } from './plugin-runtime.ts';
 
 const NOW = Date.parse('2026-03-01T12:00:00Z');

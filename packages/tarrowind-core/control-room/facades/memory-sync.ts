@@ -4,11 +4,11 @@ import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
-import { createAccountApiClient, resolveApiBaseUrl } from '../account/account-clients.ts';
-import type { TokenKeeper } from '../account/token-keeper.ts';
-import { enrolledProject, knownEdition } from '../api/known-editions.ts';
+import { createAccountApiClient, resolveApiBaseUrl } from '../../engine/account/account-clients.ts';
+import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
+import { enrolledProject, knownEdition } from '../../engine/api/known-editions.ts';
+import type { FerylContext, MemorySync } from '../../engine/services/memory-sync.ts';
 import type { EngineServices } from '../modules.ts';
-import type { FerylContext, MemorySync } from '../services/memory-sync.ts';
 import type { PrivateModeFacade } from './private-mode.ts';
 
 type Services = Pick<EngineServices, 'workspaces' | 'memory'>;

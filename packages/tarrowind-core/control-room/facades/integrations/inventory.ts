@@ -11,9 +11,9 @@ import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { versionAtLeast } from '../../../engine/release/plugin-versions.ts';
+import type { IntegrationServices } from '../../../engine/services/integrations.ts';
 import type { PluginRuntimeRegistry } from '../../plugin-runtime.ts';
-import { versionAtLeast } from '../../release/plugin-versions.ts';
-import type { IntegrationServices } from '../../services/integrations.ts';
 import { PublishedVersions } from './published-versions.ts';
 
 /** What is known of the coding agents: what is installed, published and running, and the user's choices for each. */

@@ -1,9 +1,9 @@
 import type { Notice } from '@tarrowind/shared/logging/notifier.ts';
 import { type RecordingLogger, recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { onTestFinished } from 'vitest';
+import type { EngineStartOptions } from '../../engine/start-options.ts';
 import { Engine } from '../engine.ts';
 import type { EngineModules } from '../modules.ts';
-import type { EngineStartOptions } from '../start-options.ts';
 import { amongStandIns } from './recording-modules.ts';
 
 /** An engine in the running test's process and home, until the test has finished. Modules that are not given only pretend. */

@@ -1,6 +1,6 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
-import type { IntegrationManagerService } from '../../services/integrations.ts';
+import type { IntegrationManagerService } from '../../../engine/services/integrations.ts';
 
 const CACHE_LIFE_MS = 30 * 60_000;
 

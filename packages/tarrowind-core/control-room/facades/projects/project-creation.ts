@@ -1,8 +1,8 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
 import type { CatalogAccount, CatalogProject, CreatedProject } from '@tarrowind/shared/app-records/projects.ts';
 import { within } from '@tarrowind/shared/async/within.ts';
-import { createAccountApiClient } from '../../account/account-clients.ts';
-import { isFinalRefusal } from '../../api/errors.ts';
+import { createAccountApiClient } from '../../../engine/account/account-clients.ts';
+import { isFinalRefusal } from '../../../engine/api/errors.ts';
 
 const LOOK_MS = 5_000;
 const RETRY_MS = 10 * 60_000;

@@ -10,10 +10,10 @@ import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
-import { createAccountApiClient } from '../account/account-clients.ts';
-import type { TokenKeeper } from '../account/token-keeper.ts';
-import { VextalApiError } from '../api/errors.ts';
-import type { SuspendsRuns } from '../services/agent.ts';
+import { createAccountApiClient } from '../../engine/account/account-clients.ts';
+import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
+import { VextalApiError } from '../../engine/api/errors.ts';
+import type { SuspendsRuns } from '../../engine/services/agent.ts';
 
 const CACHE_MS = 60_000;
 const HOUR_MS = 60 * 60_000;

@@ -1,6 +1,6 @@
 import type { DaemonStatus, FeedSummary, WorkspaceStatus } from '@tarrowind/shared/control-socket/status.ts';
-import { createAccountApiClient } from '../account/account-clients.ts';
-import type { TokenKeeper } from '../account/token-keeper.ts';
+import { createAccountApiClient } from '../../engine/account/account-clients.ts';
+import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
 import type { EngineServices } from '../modules.ts';
 import type { IntegrationsFacade } from './integrations/inventory.ts';
 

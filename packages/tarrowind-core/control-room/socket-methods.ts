@@ -1,11 +1,11 @@
 import { beforeLongWork } from '@tarrowind/shared/async/rest.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import type { TokenKeeper } from './account/token-keeper.ts';
-import type { MethodFamily, SocketHandler, SocketHandlers } from './control-socket/server.ts';
+import type { TokenKeeper } from '../engine/account/token-keeper.ts';
+import type { MethodFamily, SocketHandler, SocketHandlers } from '../engine/control-socket/server.ts';
+import type { WorkspaceServices } from '../engine/services/workspaces.ts';
 import type { StatusFacade } from './facades/status.ts';
 import type { EngineServices } from './modules.ts';
 import type { PluginRuntimeRegistry } from './plugin-runtime.ts';
-import type { WorkspaceServices } from './services/workspaces.ts';
 
 /** All of the engine that callers of the socket reach. */
 export interface SocketReach {

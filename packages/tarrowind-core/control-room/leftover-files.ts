@@ -2,11 +2,11 @@ import { dirname } from 'node:path';
 import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { accountConfigPath } from './account/account-config.ts';
-import { removePrivateLeftovers } from './account/private-file.ts';
-import { tokenFilePath } from './account/token-file.ts';
-import { agentHost } from './api/agent-host.ts';
-import { ownerLockPath } from './instance/ownership.ts';
+import { accountConfigPath } from '../engine/account/account-config.ts';
+import { removePrivateLeftovers } from '../engine/account/private-file.ts';
+import { tokenFilePath } from '../engine/account/token-file.ts';
+import { agentHost } from '../engine/api/agent-host.ts';
+import { ownerLockPath } from '../engine/instance/ownership.ts';
 
 const ABANDONED_AFTER_MS = 24 * 60 * 60_000;
 

@@ -11,9 +11,9 @@ import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
 import { addOrigin, checkoutAtHome } from '../../context/workspaces/testing/folders.ts';
-import { modules } from '../../modules.ts';
+import { callSocket } from '../../engine/testing/call-socket.ts';
 import type { Engine } from '../engine.ts';
-import { callSocket } from '../testing/call-socket.ts';
+import { modules } from '../modules.ts';
 import { startEngine } from '../testing/start-engine.ts';
 
 const [shop, tides] = demo.projects;

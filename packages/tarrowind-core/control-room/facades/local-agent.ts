@@ -3,16 +3,16 @@ import type { AccountProjectCatalog } from '@tarrowind/shared/app-records/projec
 import type { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import type { TokenKeeper } from '../account/token-keeper.ts';
-import type { SocketHandlers } from '../control-socket/server.ts';
-import type { FolderIdentity } from '../identity/folder-identity.ts';
+import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
+import type { SocketHandlers } from '../../engine/control-socket/server.ts';
+import type { FolderIdentity } from '../../engine/identity/folder-identity.ts';
+import type { AgentActivity, AgentServices, CliLoginPlan } from '../../engine/services/agent.ts';
 import type { EngineServices } from '../modules.ts';
-import type { AgentActivity, AgentServices, CliLoginPlan } from '../services/agent.ts';
 import type { ProjectsFacade } from './projects/catalog.ts';
 import { resolveWorkspaceDirectory } from './projects/folders.ts';
 
 /** With the preview off, nobody asks. */
-const identities = () => import('../identity/native-identity.ts');
+const identities = () => import('../../engine/identity/native-identity.ts');
 
 /** The local agent and the paired devices as the shell reaches them, and the identities that both work under. */
 export class LocalAgentFacade {

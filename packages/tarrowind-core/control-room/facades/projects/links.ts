@@ -13,7 +13,7 @@ import {
   findWorkspaceBinding,
   writeWorkspaceBinding,
 } from '@tarrowind/shared/workspace/binding.ts';
-import type { WorkspaceServices } from '../../services/workspaces.ts';
+import type { WorkspaceServices } from '../../../engine/services/workspaces.ts';
 import type { ProjectsFacade } from './catalog.ts';
 import { resolveWorkspaceDirectory, verifiedTopology } from './folders.ts';
 

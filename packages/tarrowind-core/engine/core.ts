@@ -1,0 +1,27 @@
+import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
+import type { TokenKeeper } from './account/token-keeper.ts';
+import type { IdentifyFolder } from './identity/folder-identity.ts';
+import type { InstanceLease } from './instance/owner-lock.ts';
+import type { FindFerylContext } from './services/memory-sync.ts';
+import type { EngineFeatures, EngineStartOptions } from './start-options.ts';
+
+/** What the engine gives each module to build its services on. */
+export interface EngineCore {
+  log: Logger;
+  notifier: Notifier;
+  options: EngineStartOptions;
+  features: EngineFeatures;
+  singletonLease: InstanceLease;
+  tokens: TokenKeeper;
+  /** None of these is to be called before the services start. */
+  resolveFerylContext: FindFerylContext;
+  nativeIdentity: IdentifyFolder;
+  registeredWorkspaces(): WorkspaceRecord[];
+  /** To be told whenever these are others, or were used. */
+  workspacesChanged(): void;
+  /** These two are of the signed-in account. The second fails when the service cannot be asked. */
+  signedInAccountIsFeryl(): Promise<boolean>;
+  inPrivateMode(): Promise<boolean>;
+}

@@ -2,7 +2,7 @@ import { mkdir, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { NativeAgentService } from '@tarrowind/core/agent/service/native-agent-service.ts';
-import { buildAgentServices, type LocalAgentServices } from '@tarrowind/core/agent/service/services.ts';
+import { buildAgentServices } from '@tarrowind/core/agent/service/services.ts';
 import { memoryVault } from '@tarrowind/core/agent/testing/memory-vault.ts';
 import { buildWorkspaceServices } from '@tarrowind/core/context/services.ts';
 import { Engine } from '@tarrowind/core/control-room/engine.ts';
@@ -45,7 +45,7 @@ export async function withAgent<Result>(
   try {
     return await work({
       engine,
-      service: await (engine.services.agent as LocalAgentServices).load(),
+      service: await engine.services.agent!.load(),
       vault,
       standIn,
       cwd,

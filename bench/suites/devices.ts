@@ -7,7 +7,6 @@ import { join } from 'node:path';
 import { Engine } from '@tarrowind/core/control-room/engine.ts';
 import { modules } from '@tarrowind/core/control-room/modules.ts';
 import type { NativeDeviceService } from '@tarrowind/core/devices/native-device-service.ts';
-import type { PairedDevices } from '@tarrowind/core/devices/paired-devices.ts';
 import { openEnvelope, sealEnvelope } from '@tarrowind/core/devices/sealed/envelope.ts';
 import { createDeviceIdentity } from '@tarrowind/core/devices/sealed/identity.ts';
 import { encode, loadSodium, NONCE_BYTES } from '@tarrowind/core/devices/sealed/sodium.ts';
@@ -114,7 +113,7 @@ async function sealing(): Promise<Figure[]> {
 
 async function paired(scene: AgentScene): Promise<Scene> {
   const { engine, standIn, cwd } = scene;
-  const service = engine.services.devices.paired as PairedDevices;
+  const service = engine.services.devices.paired!;
   const devices = (await service.load()).handlers;
   await devices.pairConfirm({ cwd, ...(await devices.pairStart({ cwd, label: 'Desk' })) });
   await devices.remoteSet({ cwd, enabled: true });

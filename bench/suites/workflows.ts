@@ -3,10 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isUnderWay } from '@tarrowind/core/agent/service/run/run.ts';
-import type { LocalAgentServices } from '@tarrowind/core/agent/service/services.ts';
 import type { EngineModules } from '@tarrowind/core/control-room/modules.ts';
 import type { NativeDeviceService } from '@tarrowind/core/devices/native-device-service.ts';
-import type { PairedDevices } from '@tarrowind/core/devices/paired-devices.ts';
 import { buildDeviceServices } from '@tarrowind/core/devices/services.ts';
 import { loadRoles } from '@tarrowind/core/workflows/load-roles.ts';
 import { type PairedPhone, startPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
@@ -43,7 +41,7 @@ export function measure(): Promise<Figure[]> {
   };
   const relayPauses = { busy: 3_600_000, idle: 3_600_000, failed: 3_600_000 };
   const devices: EngineModules['devices'] = (core, agent) =>
-    buildDeviceServices(core, agent as LocalAgentServices, { loadRoles: loadUnticked, relayPauses });
+    buildDeviceServices(core, agent, { loadRoles: loadUnticked, relayPauses });
   const work = async (agentScene: AgentScene) => {
     const scene = { ...agentScene, ...(await pair(agentScene)), tick, logged };
     return [await stage(scene, await approveRole(scene)), ...(await idleTicks(scene))];
@@ -54,7 +52,7 @@ export function measure(): Promise<Figure[]> {
 }
 
 async function pair({ engine, standIn, cwd }: AgentScene) {
-  const { handlers: devices } = await (engine.services.devices.paired as PairedDevices).load();
+  const { handlers: devices } = await engine.services.devices.paired!.load();
   await devices.pairConfirm({ cwd, ...(await devices.pairStart({ cwd, label: 'Laptop' })) });
   const phone = await startPhone(standIn, 'Phone');
   const { identity, fingerprint } = await devices.status({ cwd });

@@ -1,6 +1,6 @@
+import type { AgentActivity } from '@tarrowind/core/agent/service/run/live-runs.ts';
 import type { Engine } from '@tarrowind/core/control-room/engine.ts';
 import { lookUpTimeZone } from '@tarrowind/core/control-room/facades/private-mode.ts';
-import type { AgentActivity } from '@tarrowind/core/engine/services/agent.ts';
 import type { DesktopSystem, Tray } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import { ageOf } from '@tarrowind/shared/age.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';

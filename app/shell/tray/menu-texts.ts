@@ -1,6 +1,6 @@
 /** The lines of the tray's menu that tell a state. */
 
-import type { AgentActivity } from '@tarrowind/core/engine/services/agent.ts';
+import type { AgentActivity } from '@tarrowind/core/agent/service/run/live-runs.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryDrift } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';

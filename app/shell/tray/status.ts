@@ -1,6 +1,6 @@
 /** What the icon, its tooltip and the text beside it say about the app. */
 
-import type { AgentActivity } from '@tarrowind/core/engine/services/agent.ts';
+import type { AgentActivity } from '@tarrowind/core/agent/service/run/live-runs.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryDrift } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import type { CaptureMode, PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';

@@ -141,10 +141,10 @@ export class Engine {
     this.account = new AccountFacade(tokens, this.services.workspaces.sync);
     this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
     this.memories = new MemoriesFacade(log, notifier);
-    this.nativeMemory = new MemoryTakeoverFacade(log, tokens, this.services.memory, this.privateMode);
+    this.nativeMemory = new MemoryTakeoverFacade(log, tokens, this.services.memory.watcher, this.privateMode);
     this.memorySync = new MemorySyncFacade(tokens, this.services, this.privateMode);
     this.projects = new ProjectsFacade(log, this.services);
-    this.links = new LinksFacade(log, this.services.workspaces, this.projects);
+    this.links = new LinksFacade(log, this.services.workspaces.registry, this.projects);
     this.localSources = new LocalSourcesFacade(this.services.sources.coordinator, this.links);
     this.nativeAgent = new LocalAgentFacade(tokens, this.services, this.projects);
     this.remoteControl = new RemoteControlFacade(tokens, this.services);

@@ -34,6 +34,7 @@ export function startSteps(
   ];
 }
 
+/** Also those are stopped that never started. */
 export function stopSteps(
   { tokens }: EngineCore,
   { workspaces, integrations, memory, sources, agent, devices }: EngineServices,

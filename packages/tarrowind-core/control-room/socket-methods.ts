@@ -1,8 +1,9 @@
 import { beforeLongWork } from '@tarrowind/shared/async/rest.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { syncedDocuments } from '../context/local-documents/synced-documents.ts';
+import { remoteReportingAllowed } from '../devices/phone-access/settings.ts';
 import type { TokenKeeper } from '../engine/account/token-keeper.ts';
 import type { MethodFamily, SocketHandler, SocketHandlers } from '../engine/control-socket/server.ts';
-import type { WorkspaceServices } from '../engine/services/workspaces.ts';
 import type { StatusFacade } from './facades/status.ts';
 import type { EngineServices } from './modules.ts';
 import type { PluginRuntimeRegistry } from './plugin-runtime.ts';
@@ -22,11 +23,10 @@ export interface SocketReach {
 export function socketMethods(reach: SocketReach): SocketHandlers {
   const { status, tokens, pluginRuntime, services, onOpenRequest } = reach;
   const { workspaces, agent, devices } = services;
-  const remoteReportingAllowed = (folder: string) => devices.remoteReportingAllowed(folder);
   return {
     ...agent?.methods,
     ...devices.paired?.methods,
-    ...workspaceMethods(workspaces, remoteReportingAllowed),
+    ...workspaceMethods(workspaces),
     'status.get': () => status.buildStatus(),
     'runtime.report': (body) => ({ accepted: pluginRuntime.report(body) }),
     'token.get': () => tokens.getToken(),
@@ -47,10 +47,7 @@ export function methodFamilies({ agent, devices }: EngineServices): MethodFamily
   return [agent?.family, devices.paired?.family].filter((family) => family !== undefined);
 }
 
-function workspaceMethods(
-  { registry, sync, documents, resolver }: WorkspaceServices,
-  remoteReportingAllowed: (folder: string) => Promise<boolean>,
-): SocketHandlers {
+function workspaceMethods({ registry, sync, resolver }: EngineServices['workspaces']): SocketHandlers {
   return {
     'workspace.resolve': async (body) => {
       const folder = required(body, 'cwd');
@@ -69,8 +66,8 @@ function workspaceMethods(
     'session.report': async (body) => ({
       registered: await registry.reportSession(required(body, 'cwd'), required(body, 'host')),
     }),
-    'memory.search': (body) => documents.search(body),
-    'memory.read': (body) => documents.read(body),
+    'memory.search': (body) => syncedDocuments.search(body),
+    'memory.read': (body) => syncedDocuments.read(body),
     'resolve.start': forPrompt((body) => resolver.start(body)),
     'resolve.take': forPrompt((body) => resolver.take(body)),
     'resolve.join': forPrompt((body) => resolver.join(body)),

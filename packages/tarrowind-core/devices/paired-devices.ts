@@ -3,7 +3,6 @@ import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { LocalAgentServices } from '../agent/service/services.ts';
 import type { MethodFamily } from '../engine/control-socket/server.ts';
 import type { EngineCore } from '../engine/core.ts';
-import type { DeviceServices } from '../engine/services/devices.ts';
 import { includedRuntime } from '../engine/start-options.ts';
 import type { RelayPauses } from './device-service/relay-tick.ts';
 import { RememberedRoots } from './device-service/remembered-roots.ts';
@@ -15,10 +14,6 @@ export interface PairedDeviceSettings {
   loadRoles?: () => Promise<MakeWorkflowRoles>;
   now?: () => number;
   relayPauses?: RelayPauses;
-}
-
-export interface PairedDevices extends NonNullable<DeviceServices['paired']> {
-  load(): Promise<NativeDeviceService>;
 }
 
 const family: MethodFamily = {
@@ -34,7 +29,7 @@ export function buildPairedDevices(
   core: EngineCore,
   agent: LocalAgentServices | undefined,
   settings: PairedDeviceSettings,
-): PairedDevices {
+) {
   const directory = userConfigPath('native-devices');
   const roots = new RememberedRoots(directory);
   let service: NativeDeviceService | undefined;
@@ -70,6 +65,7 @@ export function buildPairedDevices(
   return {
     load,
     family,
+    /** The "nativeDevices." methods of the control socket. */
     methods: Object.fromEntries(
       deviceOperations.map((name) => [
         `nativeDevices.${name}`,

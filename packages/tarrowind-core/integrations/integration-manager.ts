@@ -14,7 +14,6 @@ import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import { isKeyOf } from '@tarrowind/shared/json.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
-import type { IntegrationManagerService } from '../engine/services/integrations.ts';
 import type { HostDrivers } from './drivers.ts';
 import { telling } from './failures.ts';
 import { attentionForPlan } from './hosts/attention-path.ts';
@@ -39,15 +38,16 @@ export interface IntegrationManagerOptions extends IntegrationSessionOptions {
 }
 
 /**
- * The one thing that changes anything in the coding agents. Every change is first a plan to preview, and only a plan
- * that was issued here is applied, once. What an agent needs is its driver's to know.
+ * The one thing that changes anything in the coding agents. It does one thing at a time, in the order asked. Every change
+ * is first a plan to preview, and only a plan that was issued here is applied, once. What an agent needs is its driver's
+ * to know.
  *
  * @example
  * const plan = await manager.prepareInstallPlan('codex');
  * if (await userAgrees(plan)) await manager.applyPlan(plan);
  * else await manager.discardPlan(plan);
  */
-export class IntegrationManager implements IntegrationManagerService {
+export class IntegrationManager {
   readonly #session: IntegrationSession;
   readonly #releases: ReleaseSource;
   readonly #locationsPath: string;
@@ -70,6 +70,10 @@ export class IntegrationManager implements IntegrationManagerService {
     this.#readsLocations = options.executableOverrides === undefined;
   }
 
+  /**
+   * One record for each agent, always in the same order. They are the caller's to change. `quietly`, an agent's program
+   * is started only if its last answer may no longer hold.
+   */
   inspectAll({ quietly = false } = {}): Promise<IntegrationInspection[]> {
     return this.#enqueueApply(async (drivers) => {
       const inspectEach = async () => {
@@ -83,6 +87,7 @@ export class IntegrationManager implements IntegrationManagerService {
     });
   }
 
+  /** A refusal is a blocked plan. A ready one must end in `applyPlan` or `discardPlan`, given that very object. */
   prepareInstallPlan(hostId: IntegrationHostId): Promise<IntegrationPlan> {
     return this.#preparePlan(hostId, 'install');
   }
@@ -91,6 +96,7 @@ export class IntegrationManager implements IntegrationManagerService {
     return this.#preparePlan(hostId, 'update');
   }
 
+  /** An update that nobody previews: it is blocked where it would install or migrate. */
   prepareMaintenanceUpdatePlan(hostId: IntegrationHostId): Promise<IntegrationPlan> {
     return this.#preparePlan(hostId, 'update', true);
   }
@@ -103,6 +109,7 @@ export class IntegrationManager implements IntegrationManagerService {
     return this.#preparePlan(hostId, 'uninstall');
   }
 
+  /** Once for a plan. Fails when it may not begin; a step that fails is a result. */
   async applyPlan(plan: IntegrationPlan): Promise<IntegrationApplyResult> {
     if (this.#stopping) {
       await this.discardPlan(plan);
@@ -131,6 +138,7 @@ export class IntegrationManager implements IntegrationManagerService {
     });
   }
 
+  /** Waits for nothing else, and works after `stop`. */
   async discardPlan(plan: IntegrationPlan): Promise<void> {
     const prepared = this.#issuedPlans.get(plan);
     this.#issuedPlans.delete(plan);
@@ -141,6 +149,7 @@ export class IntegrationManager implements IntegrationManagerService {
     return this.#enqueueApply(() => this.#overrides());
   }
 
+  /** Null forgets the choice. Nothing is saved. */
   setExecutableOverride(hostId: IntegrationHostId, path: string | null): Promise<void> {
     return this.#enqueueApply(() => {
       if (!isKeyOf(codingAgentNames, hostId)) throw new Failure(UNEXPLAINED, 'Unknown integration host');
@@ -151,18 +160,21 @@ export class IntegrationManager implements IntegrationManagerService {
     });
   }
 
+  /** Writes the choices to their file, from which the next start reads them. */
   saveLocations(): Promise<void> {
     return this.#enqueueApply(() => writeIntegrationLocations(this.#overrides(), this.#locationsPath));
   }
 
+  /** Like the catalog, asked of the service each time. */
   publishedNativeVersion(hostId: MarketplaceHostId): Promise<string> {
     return this.#releases.marketplaceVersion(hostId);
   }
 
-  publishedIntegrationCatalog() {
+  publishedIntegrationCatalog(): Promise<{ artifacts: readonly { host: string; version: string; sha256: string }[] }> {
     return this.#releases.integrationCatalog();
   }
 
+  /** Refuses to apply any more plans, and waits until no inspection or plan is under way. */
   stop(): Promise<void> {
     this.#stopping = true;
     return this.#queue.settled();

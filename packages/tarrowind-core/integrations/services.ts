@@ -1,9 +1,9 @@
 import type { EngineCore } from '../engine/core.ts';
-import type { IntegrationServices } from '../engine/services/integrations.ts';
 import { PluginAutoUpdateCoordinator } from './auto-update/coordinator.ts';
 import { IntegrationManager } from './integration-manager.ts';
 
-export function buildIntegrationServices({ log, options }: EngineCore): IntegrationServices {
+/** The service's plugins in the coding agents. */
+export function buildIntegrationServices({ log, options }: EngineCore) {
   const manager = new IntegrationManager({
     log,
     locationsPath: options.integrationLocationsPath,

@@ -7,7 +7,6 @@ import type {
   LocalSourceScanStatus,
 } from '@tarrowind/shared/app-records/local-sources.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import type { SourceCoordinator } from '../engine/services/sources.ts';
 import type { EngineStartOptions } from '../engine/start-options.ts';
 import { SelectedDocuments } from './documents/selected-documents.ts';
 import { isLinkedElsewhere, unbindSource } from './linking/folder-link.ts';
@@ -21,7 +20,7 @@ import { AutomaticScans } from './watching/automatic-scans.ts';
 import { WatchedFolders } from './watching/watched-folders.ts';
 
 /** Joins the life of a local source: linked, scanned, uploaded, watched, scanned again. Callers get copies. */
-export class LocalSourceCoordinator implements SourceCoordinator {
+export class LocalSourceCoordinator {
   readonly #log: Logger;
   readonly #store: SourceStore;
   readonly #statuses = new Map<string, LocalSourceScanStatus>();
@@ -85,10 +84,12 @@ export class LocalSourceCoordinator implements SourceCoordinator {
     return structuredClone(Object.values(this.#store.state.sources));
   }
 
+  /** The latest scan of one source, or of all, since the app started. */
   status(sourceId?: string): LocalSourceScanStatus[] {
     return structuredClone([...this.#statuses.values()].filter((status) => !sourceId || status.sourceId === sourceId));
   }
 
+  /** A preview of what linking the folder would do. It can be confirmed for five minutes. */
   discover(folder: string): Promise<LocalSourcePlan> {
     return this.#linker.discover(folder);
   }
@@ -109,6 +110,7 @@ export class LocalSourceCoordinator implements SourceCoordinator {
     return result;
   }
 
+  /** Answers once the scan has started. */
   scan(sourceId: string): Promise<LocalSourceScanStatus> {
     return this.#scans.scan(sourceId, 'manual');
   }
@@ -132,6 +134,7 @@ export class LocalSourceCoordinator implements SourceCoordinator {
     return structuredClone(source);
   }
 
+  /** On this computer only: the service keeps the source. */
   async disconnect(sourceId: string): Promise<void> {
     // First what can fail; from the removal on, no work under way finds the source again.
     await unbindSource(this.#store.requireSource(sourceId));

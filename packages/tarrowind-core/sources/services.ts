@@ -1,7 +1,7 @@
 import type { EngineCore } from '../engine/core.ts';
-import type { SourceServices } from '../engine/services/sources.ts';
 import { LocalSourceCoordinator } from './coordinator.ts';
 
-export function buildSourceServices({ log, options }: EngineCore): SourceServices {
+/** Local folders that are scanned as sources of a project. */
+export function buildSourceServices({ log, options }: EngineCore) {
   return { coordinator: new LocalSourceCoordinator(log, options.localSources) };
 }

@@ -1,6 +1,6 @@
 import type { ReadingMemo } from '@tarrowind/shared/agent/request-memo.ts';
-import type { AgentActivity } from '../../engine/services/agent.ts';
 import type { Ground } from './access/ground.ts';
+import type { AgentActivity } from './run/live-runs.ts';
 import type { WorkflowSlots } from './tasks/slots.ts';
 
 interface ImageWork {

@@ -1,25 +1,22 @@
 import { join } from 'node:path';
+import type { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { EngineCore } from '../../engine/core.ts';
-import type { AgentServices } from '../../engine/services/agent.ts';
 import type { AgentServiceOptions, NativeAgentService } from './native-agent-service.ts';
 import { agentMethods } from './requests/request-names.ts';
 import { agentSocket } from './socket.ts';
 
-export interface LocalAgentServices extends AgentServices {
-  /** The whole service, for the paired devices and the workflow roles. */
-  load(): Promise<NativeAgentService>;
-}
+export type LocalAgentServices = ReturnType<typeof buildAgentServices>;
 
 /** When the app has come up, and its user perhaps has begun to work. */
 const REPORTS_RESUMED_AFTER_MS = 30_000;
 
 /**
- * The service is loaded at its first request. Until then nothing runs that would have to be counted or stopped. Only what
- * earlier tasks used, and Vextal has not heard of yet, loads it unasked.
+ * The local agent. Its service is loaded at its first request. Until then nothing runs that would have to be counted or
+ * stopped. Only what earlier tasks used, and Vextal has not heard of yet, loads it unasked.
  */
-export function buildAgentServices(core: EngineCore, settings: Partial<AgentServiceOptions> = {}): LocalAgentServices {
+export function buildAgentServices(core: EngineCore, settings: Partial<AgentServiceOptions> = {}) {
   const directory = userConfigPath('native-agent');
   let service: NativeAgentService | undefined;
   let loading: Promise<NativeAgentService> | undefined;
@@ -52,17 +49,19 @@ export function buildAgentServices(core: EngineCore, settings: Partial<AgentServ
     agentMethods.map((name) => [name, async (body: unknown) => (await load()).handlers[name](body)]),
   );
   return {
+    /** The whole service, for the paired devices and the workflow roles. */
     load,
+    /** The "agent." requests, for the windows and paired devices. */
     requests,
     ...agentSocket(requests),
-    readiness: async (cwd) => (await load()).readiness(cwd),
-    createLocalIntent: async (cwd) => (await load()).approvals.createLocalIntent(cwd),
-    prepareCliLogin: async (cwd, provider, intentId) =>
+    readiness: async (cwd: string) => (await load()).readiness(cwd),
+    createLocalIntent: async (cwd: string) => (await load()).approvals.createLocalIntent(cwd),
+    prepareCliLogin: async (cwd: string, provider: CliProvider, intentId: string) =>
       (await load()).catalogues.prepareCliLogin(cwd, provider, intentId),
     activitySummary: () => service?.lifecycle.activitySummary() ?? { running: 0, waiting: 0 },
     invalidateLocalSession: () => service?.lifecycle.invalidateLocalSession(),
-    suspendForPrivateMode: (accountId) => service?.lifecycle.suspendForPrivateMode(accountId),
-    suspendForLoginPrivateMode: (accountId) => service?.lifecycle.suspendForLoginPrivateMode(accountId),
+    suspendForPrivateMode: (accountId: string) => service?.lifecycle.suspendForPrivateMode(accountId),
+    suspendForLoginPrivateMode: (accountId: string) => service?.lifecycle.suspendForLoginPrivateMode(accountId),
     async stop() {
       stopped = true;
       await Promise.all([loading?.then(({ lifecycle }) => lifecycle.stop()), orphansEnded]);

@@ -1,13 +1,15 @@
 import { fieldsOf } from '@tarrowind/shared/json.ts';
-import type { SyncedDocuments } from '../../engine/services/workspaces.ts';
 import { loadSyncedDocumentIndex, newestSyncTime } from './load-documents.ts';
 import { type DocumentFilter, readSyncedDocuments, searchSyncedDocuments } from './search-documents.ts';
 
 const MAX_LIMIT = 50;
 
-/** Answers the agents' searches and reads from the files on this computer, without the service. */
-export const syncedDocuments: SyncedDocuments = {
-  async search(body) {
+/**
+ * Answers the agents' searches and reads from the files on this computer, without the service. They are read afresh for
+ * each request, which arrives unchecked.
+ */
+export const syncedDocuments = {
+  async search(body: unknown) {
     const request = fieldsOf(body);
     if (typeof request.query !== 'string') throw new Error('query is required');
     const index = await loadSyncedDocumentIndex();
@@ -15,7 +17,7 @@ export const syncedDocuments: SyncedDocuments = {
     return { hits, synced_at: newestSyncTime(index) };
   },
 
-  async read(body) {
+  async read(body: unknown) {
     const request = fieldsOf(body);
     const index = await loadSyncedDocumentIndex();
     const documents = readSyncedDocuments(index, { ...filterOf(request), document_id: request.document_id });

@@ -7,7 +7,6 @@ import type {
 } from '@tarrowind/shared/control-socket/resolve-replies.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import type { Resolver } from '../../engine/services/workspaces.ts';
 import type { ResolveContext, ResolveContextProvider } from './context-provider.ts';
 import { reserveLateDelivery } from './deliveries/late-delivery.ts';
 import { DeliveryReports } from './deliveries/reports.ts';
@@ -43,7 +42,7 @@ export interface ResolveCoordinatorOptions {
  *
  * Every method takes a request's body unchecked and answers a refusal as data. Only "not signed in" is thrown.
  */
-export class ResolveCoordinator implements Resolver {
+export class ResolveCoordinator {
   readonly #resolveContext: ResolveContextProvider;
   readonly #runs = new LiveResolveRuns();
   readonly #storage: RunStorage;

@@ -7,12 +7,11 @@ import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import { agentHost } from '../../engine/api/agent-host.ts';
-import type { Sync, SyncPassResult } from '../../engine/services/workspaces.ts';
 import { KeyedTimers } from './keyed-timers.ts';
 import { LocalEdits } from './local-edits.ts';
 import { RealtimeSubscriptions } from './realtime-subscriptions.ts';
 import { accountsOf, type SyncedWorkspaces, syncGroups } from './sync-groups.ts';
-import { emptyPassResult, SyncPasses } from './sync-pass.ts';
+import { emptyPassResult, SyncPasses, type SyncPassResult } from './sync-pass.ts';
 
 const POLL_MS = 60_000;
 const BACKSTOP_MS = 5 * 60_000;
@@ -21,7 +20,7 @@ const CHANGE_DEBOUNCE_MS = 500;
 const STOP_LIMIT_MS = 10_000;
 
 /** Decides when Claude Code's plan files and the workspaces' contracts are brought in step with the service. */
-export class SyncEngine implements Sync {
+export class SyncEngine {
   readonly #log: Logger;
   readonly #workspaces: SyncedWorkspaces;
   readonly #edits: LocalEdits;

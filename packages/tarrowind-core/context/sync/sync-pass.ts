@@ -9,7 +9,6 @@ import { serviceNow, serviceTimeAt, sinceStart } from '@tarrowind/shared/network
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import { isPrivateAccount, sessionModeOf } from '../../engine/account/session-mode.ts';
 import type { AgentHost } from '../../engine/api/agent-host.ts';
-import type { SyncPassResult } from '../../engine/services/workspaces.ts';
 import { ContractSync, type ContractSyncOptions, type ContractSyncResult } from '../contracts/contract-sync.ts';
 import { planFileNames, unrecordedPlanFiles } from '../plans/plan-copies.ts';
 import { planKey } from '../plans/plan-file.ts';
@@ -20,6 +19,14 @@ import { readSyncState } from '../state/sync-state.ts';
 import type { SyncGroup } from '../workspaces/registry.ts';
 import type { LocalEdits } from './local-edits.ts';
 import { accountsOf, groupKey, type SyncedWorkspaces, syncGroups } from './sync-groups.ts';
+
+export interface SyncPassResult {
+  pulled: string[];
+  unchanged: string[];
+  pushed: string[];
+  failed: string[];
+  took_ms: number;
+}
 
 /** One pass under way. */
 interface Pass {

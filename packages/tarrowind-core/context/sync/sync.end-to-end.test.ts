@@ -9,11 +9,11 @@ import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { startEngine } from '../../control-room/testing/start-engine.ts';
-import type { SyncPassResult } from '../../engine/services/workspaces.ts';
 import { callSocket } from '../../engine/testing/call-socket.ts';
 import { editPlan, planPath, planText, seedPlan, sentEdits } from '../plans/testing/plan-files.ts';
 import { buildWorkspaceServices } from '../services.ts';
 import { SyncEngine } from './sync-engine.ts';
+import type { SyncPassResult } from './sync-pass.ts';
 
 let standIn: StandIn;
 

@@ -14,8 +14,8 @@ import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-i
 import { describe, expect, test } from 'vitest';
 import type { EngineModules } from '../../control-room/modules.ts';
 import { startEngine } from '../../control-room/testing/start-engine.ts';
-import type { SourceCoordinator } from '../../engine/services/sources.ts';
 import { callSocket } from '../../engine/testing/call-socket.ts';
+import type { LocalSourceCoordinator } from '../../sources/coordinator.ts';
 import { buildSourceServices } from '../../sources/services.ts';
 import { buildWorkspaceServices } from '../services.ts';
 import { addOrigin, checkoutAtHome, folderAtHome } from './testing/folders.ts';
@@ -330,7 +330,7 @@ describe('the catalog', () => {
       start() {},
       stop() {},
       list: () => [local, { ...local, sourceId: 'hosted' }],
-    } as SourceCoordinator;
+    } as LocalSourceCoordinator;
     const { standIn, engine } = await signedInEngine({ sources: () => ({ coordinator }) });
     const feryl = { enrolled: true, active: true, project_id: null };
     await standIn.seed('accounts', { name: 'Zenith', feryl });

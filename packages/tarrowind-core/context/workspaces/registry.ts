@@ -15,7 +15,6 @@ import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { isLinkedWorktree, resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
-import type { ExplicitBinding, Registry } from '../../engine/services/workspaces.ts';
 import { isImpossiblePath, isUnsafeWorkspaceRoot } from './allowed-roots.ts';
 import { claudeProjectRoots } from './claude-projects.ts';
 import { collectGitRemotes, findGitRoot } from './git-origin.ts';
@@ -36,6 +35,14 @@ export interface SyncGroup {
   project_id: string | null;
 }
 
+/** A link that the user has just made. */
+interface ExplicitBinding {
+  bindingRoot: string;
+  accountId: string;
+  projectId: string;
+  projectName: string;
+}
+
 interface CachedResolution {
   resolution: WorkspaceResolution;
   bindingTime: number | null;
@@ -43,7 +50,7 @@ interface CachedResolution {
 }
 
 /** Every folder in which the user works with a coding agent, by its canonical root, with the project it belongs to. */
-export class WorkspaceRegistry implements Registry {
+export class WorkspaceRegistry {
   readonly #log: Logger;
   readonly #notifier: Notifier;
   readonly #onChange: () => void;
@@ -92,6 +99,7 @@ export class WorkspaceRegistry implements Registry {
     return [...groups.values()];
   }
 
+  /** Whether the session's folder was new. */
   async reportSession(folder: string, host: string): Promise<boolean> {
     const root = await this.#workspaceOf(folder);
     if (!this.#records.has(root) && !(await mayRegister(root, false))) return false;
@@ -136,6 +144,7 @@ export class WorkspaceRegistry implements Registry {
     if (!wasSignedIn) this.#awaitsSignIn = true;
   }
 
+  /** Resolves the known folders, if that was not yet done for whoever is signed in. */
   async onTokenChanged(): Promise<void> {
     if (this.#awaitsSignIn) await this.proactiveCycle();
   }
@@ -160,6 +169,7 @@ export class WorkspaceRegistry implements Registry {
     return record;
   }
 
+  /** Ends the conflict of a folder's link with its remotes. The binding file stays as it is: it may be read-only. */
   async keepLink(folder: string): Promise<void> {
     const root = await this.#canonical(folder);
     const remotes = await collectGitRemotes(root);
@@ -169,6 +179,7 @@ export class WorkspaceRegistry implements Registry {
     await this.#save({ ...record, hazard: 'none', kept_link: { project_id: record.project_id, remotes } });
   }
 
+  /** Reads anew the binding that applies to each folder, and registers those that are not known yet. */
   async refreshLocalBindings(folders: string[]): Promise<WorkspaceRecord[]> {
     const spellingsByRoot = new Map<string, string[]>();
     for (const folder of folders) {
@@ -195,6 +206,7 @@ export class WorkspaceRegistry implements Registry {
     return refreshed;
   }
 
+  /** Whether the folder was known. */
   async forget(folder: string): Promise<boolean> {
     const root = await this.#canonical(folder);
     if (!this.#records.delete(root)) return false;

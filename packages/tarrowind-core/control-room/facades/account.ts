@@ -1,18 +1,19 @@
 import { homedir } from 'node:os';
 import { parse } from 'node:path';
 import type { AccountSummary, LoginStart } from '@tarrowind/shared/app-records/account.ts';
+import type { SyncEngine } from '../../context/sync/sync-engine.ts';
+import type { SyncPassResult } from '../../context/sync/sync-pass.ts';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import { openApiContext } from '../../engine/account/api-context.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
-import type { Sync, SyncPassResult } from '../../engine/services/workspaces.ts';
 
 /** Who is signed in, signing in and out, and a sync of the account on demand. */
 export class AccountFacade {
   readonly #tokens: TokenKeeper;
-  readonly #sync: Sync;
+  readonly #sync: SyncEngine;
 
-  constructor(tokens: TokenKeeper, sync: Sync) {
+  constructor(tokens: TokenKeeper, sync: SyncEngine) {
     this.#tokens = tokens;
     this.#sync = sync;
   }

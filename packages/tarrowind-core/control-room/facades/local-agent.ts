@@ -3,10 +3,12 @@ import type { AccountProjectCatalog } from '@tarrowind/shared/app-records/projec
 import type { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import type { CliLoginPlan } from '../../agent/cli/locator/locator.ts';
+import type { AgentActivity } from '../../agent/service/run/live-runs.ts';
+import type { LocalAgentServices } from '../../agent/service/services.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
 import type { SocketHandlers } from '../../engine/control-socket/server.ts';
 import type { FolderIdentity } from '../../engine/identity/folder-identity.ts';
-import type { AgentActivity, AgentServices, CliLoginPlan } from '../../engine/services/agent.ts';
 import type { EngineServices } from '../modules.ts';
 import type { ProjectsFacade } from './projects/catalog.ts';
 import { resolveWorkspaceDirectory } from './projects/folders.ts';
@@ -88,7 +90,7 @@ export class LocalAgentFacade {
     return call(paired.methods, name, body);
   }
 
-  #agent(otherwise = 'Native Agent is unavailable'): AgentServices {
+  #agent(otherwise = 'Native Agent is unavailable'): LocalAgentServices {
     if (!this.#services.agent) throw new Failure(UNEXPLAINED, otherwise);
     return this.#services.agent;
   }

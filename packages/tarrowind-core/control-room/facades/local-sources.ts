@@ -1,18 +1,18 @@
 import type { LocalSourceLinkRequest, LocalSourceLinkResult } from '@tarrowind/shared/app-records/local-sources.ts';
-import type { SourceCoordinator } from '../../engine/services/sources.ts';
+import type { LocalSourceCoordinator } from '../../sources/coordinator.ts';
 import type { LinksFacade } from './projects/links.ts';
 
 /** The local sources, for the Projects screen. To connect one is to link its folder, and to disconnect it to unlink it. */
 export class LocalSourcesFacade {
-  readonly #coordinator: SourceCoordinator;
+  readonly #coordinator: LocalSourceCoordinator;
   readonly #links: LinksFacade;
 
-  constructor(coordinator: SourceCoordinator, links: LinksFacade) {
+  constructor(coordinator: LocalSourceCoordinator, links: LinksFacade) {
     this.#coordinator = coordinator;
     this.#links = links;
   }
 
-  get coordinator(): Omit<SourceCoordinator, 'start' | 'stop' | 'confirmLink' | 'disconnect'> {
+  get coordinator(): Omit<LocalSourceCoordinator, 'start' | 'stop' | 'confirmLink' | 'disconnect'> {
     return this.#coordinator;
   }
 

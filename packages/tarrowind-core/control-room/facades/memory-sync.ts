@@ -4,10 +4,12 @@ import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
+import { isMatchedByClonesInside } from '../../context/workspaces/topology.ts';
 import { createAccountApiClient, resolveApiBaseUrl } from '../../engine/account/account-clients.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
 import { enrolledProject, knownEdition } from '../../engine/api/known-editions.ts';
-import type { FerylContext, MemorySync } from '../../engine/services/memory-sync.ts';
+import type { FerylContext } from '../../engine/core.ts';
+import type { MemorySyncCoordinator } from '../../memory/coordinator/coordinator.ts';
 import type { EngineServices } from '../modules.ts';
 import type { PrivateModeFacade } from './private-mode.ts';
 
@@ -33,7 +35,7 @@ export class MemorySyncFacade {
     this.#mode = mode;
   }
 
-  get feryl(): MemorySync {
+  get feryl(): MemorySyncCoordinator {
     const coordinator = this.#services.memory.ferylCoordinator;
     if (!coordinator) throw new Failure(memoryFailures.notRunning);
     return coordinator;
@@ -75,8 +77,7 @@ export class MemorySyncFacade {
    * linked: what was noted there may be of anything.
    */
   async #latestCheckout({ accountId, projectId }: Enrolment): Promise<string | undefined> {
-    const { registry, topology } = this.#services.workspaces;
-    const workspaces = registry
+    const workspaces = this.#services.workspaces.registry
       .list()
       .filter((record) => record.account_id === accountId && record.project_id === projectId)
       .filter(isObservedWorkspace)
@@ -85,7 +86,7 @@ export class MemorySyncFacade {
       const folder = record.binding_root ?? record.root;
       // The registry keeps a worktree for hours after it was deleted.
       if (await isMissing(folder).catch(() => false)) continue;
-      if (!(await topology.isMatchedByClonesInside(record))) return folder;
+      if (!(await isMatchedByClonesInside(record))) return folder;
     }
     return undefined;
   }

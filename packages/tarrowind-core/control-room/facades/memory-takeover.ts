@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import { ageOf } from '@tarrowind/shared/age.ts';
 import type {
@@ -19,7 +20,9 @@ import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import { gatedFeatureMessage, isSyncTierAccount } from '../../engine/account/edition.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
-import type { AutoMemoryMode, MemoryServices } from '../../engine/services/memory.ts';
+import { scanClaudeMemoryDirs } from '../../memory/takeover/claude-folders.ts';
+import { type AutoMemoryMode, setNativeAutoMemory } from '../../memory/takeover/claude-switch.ts';
+import type { NativeMemoryWatcher } from '../../memory/takeover/watcher.ts';
 import type { PrivateModeFacade } from './private-mode.ts';
 
 type Mode = Pick<PrivateModeFacade, 'currentLevel'>;
@@ -37,21 +40,21 @@ const SWITCH_FAILURES = {
 export class MemoryTakeoverFacade {
   readonly #log: Logger;
   readonly #tokens: TokenKeeper;
-  readonly #services: MemoryServices;
+  readonly #watcher: NativeMemoryWatcher;
   readonly #mode: Mode;
   readonly #changes = new SerialQueue();
   #memoryReportCache: { at: number; accountId: string; report: Promise<MemoryReport | null> } | undefined;
 
-  constructor(log: Logger, tokens: TokenKeeper, services: MemoryServices, mode: Mode) {
+  constructor(log: Logger, tokens: TokenKeeper, watcher: NativeMemoryWatcher, mode: Mode) {
     this.#log = log;
     this.#tokens = tokens;
-    this.#services = services;
+    this.#watcher = watcher;
     this.#mode = mode;
   }
 
   /** The watcher's own checks are hours apart, too far for someone who presses "Refresh". */
   async getNativeMemoryState(): Promise<NativeMemoryState> {
-    const { watcher } = this.#services;
+    const watcher = this.#watcher;
     const state = watcher.getState();
     if (!state || ageOf(state.checkedAt) > STATE_LIFETIME_MS) return watcher.checkNow();
     return (await watcher.refreshSignedIn()) ?? state;
@@ -74,24 +77,28 @@ export class MemoryTakeoverFacade {
       if (!accountId) return refused('not signed in');
       const api = await createAccountApiClient(accountId);
       if (await isSyncTierAccount(api, accountId)) return refused(gatedFeatureMessage('takeover'));
-      const { takeover } = this.#services;
-      const { liveDirs } = await takeover.scanClaudeMemoryDirs();
+      const { liveDirs: dirs } = await scanClaudeMemoryDirs();
       const refusal = () => this.#modeRefusal();
-      const paused = liveDirs.length > 0 && (await refusal());
-      return paused ? refused(paused) : takeover.takeOverNativeMemoryDirs(liveDirs, { api, accountId, refusal });
+      const paused = dirs.length > 0 && (await refusal());
+      if (paused) return refused(paused);
+      // Most people never take over or restore, so that code loads when they do.
+      const { createNativeMemoryIngest } = await import('../../memory/takeover/ingest.ts');
+      const { takeOverNativeMemoryDirs } = await import('../../memory/takeover/takeover.ts');
+      const ingest = createNativeMemoryIngest({ api, accountId, refusal, cwd: homedir() });
+      return takeOverNativeMemoryDirs({ dirs, ingest, log: this.#log });
     });
   }
 
   /** The agent's memory is turned on first: files that came back while it stayed off would serve nobody. */
   restoreNativeMemoryDir(memoryDir: string): Promise<RestoreResult> {
     return this.#change(async () => {
-      const { takeover } = this.#services;
-      const archived = (await takeover.scanClaudeMemoryDirs()).archivedDirs.find((dir) => dir === resolve(memoryDir));
+      const archived = (await scanClaudeMemoryDirs()).archivedDirs.find((dir) => dir === resolve(memoryDir));
       if (!archived) {
         throw new Failure(memoryFailures.notArchived, 'memory dir is not a currently-archived native memory dir');
       }
       await this.#switch('off');
-      return { report: await takeover.restoreClaudeMemoryArchive(archived) };
+      const { restoreClaudeMemoryArchive } = await import('../../memory/takeover/archive.ts');
+      return { report: await restoreClaudeMemoryArchive(archived) };
     });
   }
 
@@ -118,19 +125,18 @@ export class MemoryTakeoverFacade {
 
   #change<Result extends object>(work: () => Promise<Result>): Promise<Result & { state: NativeMemoryState }> {
     return this.#changes.run(async () => {
-      const { watcher } = this.#services;
       const result = await work().catch(async (error) => {
         this.#log.warn(`native memory change failed: ${redactForLog(errorMessage(error))}`);
         // Part of it may have happened, and the windows learn that from the check.
-        await watcher.checkAfterChange();
+        await this.#watcher.checkAfterChange();
         throw error;
       });
-      return { ...result, state: await watcher.checkAfterChange() };
+      return { ...result, state: await this.#watcher.checkAfterChange() };
     });
   }
 
   async #switch(mode: AutoMemoryMode): Promise<{ changed: boolean }> {
-    const result = await this.#services.takeover.setNativeAutoMemory(mode);
+    const result = await setNativeAutoMemory(mode);
     if (result.status !== 'failed') return { changed: result.status === 'applied' };
     const { detail, failure } = result;
     throw new Failure(UNEXPLAINED, `${SWITCH_FAILURES[mode]}: ${detail}`, { cause: failure });

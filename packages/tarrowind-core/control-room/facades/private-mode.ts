@@ -13,7 +13,7 @@ import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
 import { VextalApiError } from '../../engine/api/errors.ts';
-import type { SuspendsRuns } from '../../engine/services/agent.ts';
+import type { EngineServices } from '../modules.ts';
 
 const CACHE_MS = 60_000;
 const HOUR_MS = 60 * 60_000;
@@ -21,11 +21,11 @@ const HOUR_MS = 60 * 60_000;
 /** The account's two switches at the service: private mode, and "Done means deployed". */
 export class PrivateModeFacade {
   readonly #tokens: TokenKeeper;
-  readonly #agent: SuspendsRuns | undefined;
+  readonly #agent: EngineServices['agent'];
   #privateModeCache: { at: number; accountId: string; state: PrivateModeState } | undefined;
   #changes = 0;
 
-  constructor(tokens: TokenKeeper, agent: SuspendsRuns | undefined) {
+  constructor(tokens: TokenKeeper, agent: EngineServices['agent']) {
     this.#tokens = tokens;
     this.#agent = agent;
   }

@@ -4,6 +4,7 @@ import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
+import { readRemoteControlSettings, writeRemoteControlSettings } from '../../devices/phone-access/settings.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
 import type { EngineServices } from '../modules.ts';
 
@@ -19,12 +20,8 @@ export class RemoteControlFacade {
   }
 
   async getRemoteControlSettings(): Promise<RemoteControlStatus> {
-    const { devices } = this.#services;
-    const [settings, { accountId }] = await Promise.all([
-      devices.remoteControlSettings.read(),
-      this.#tokens.accountStatus(),
-    ]);
-    const available = devices.remoteControl !== undefined;
+    const [settings, { accountId }] = await Promise.all([readRemoteControlSettings(), this.#tokens.accountStatus()]);
+    const available = this.#services.devices.remoteControl !== undefined;
     const workspace_eligibility = this.#records().map((record) => ({
       root: record.root,
       state: remoteControlEligibility(available, accountId, record),
@@ -35,13 +32,13 @@ export class RemoteControlFacade {
   /** A folder is stored by its real path, and switched off by the stored one: it need not exist any more for that. */
   setRemoteControlWorkspace(folder: string, enabled: boolean): Promise<RemoteControlStatus> {
     return this.#changes.run(async () => {
-      const { devices } = this.#services;
-      if (enabled && !devices.remoteControl) throw new Failure(projectFailures.phoneUnavailable);
-      const { workspace_roots: stored } = await devices.remoteControlSettings.read();
+      const { remoteControl } = this.#services.devices;
+      if (enabled && !remoteControl) throw new Failure(projectFailures.phoneUnavailable);
+      const { workspace_roots: stored } = await readRemoteControlSettings();
       const roots = enabled ? [...stored, await this.#eligibleRoot(folder)] : stored.filter((root) => root !== folder);
-      await devices.remoteControlSettings.write({ enabled: roots.length > 0, workspace_roots: roots });
+      await writeRemoteControlSettings({ enabled: roots.length > 0, workspace_roots: roots });
       // The switch does not wait for the service.
-      void devices.remoteControl?.tick();
+      void remoteControl?.tick();
       return this.getRemoteControlSettings();
     });
   }

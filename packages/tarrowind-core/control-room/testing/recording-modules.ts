@@ -31,18 +31,15 @@ export function recordingModules(effects: Record<string, () => unknown> = {}) {
     }),
     memory: ({ features }) => ({
       watcher: service('watcher'),
-      takeover: service('takeover'),
-      ...(features.memorySync && { ferylCoordinator: service('memorySync') }),
+      ferylCoordinator: features.memorySync ? service('memorySync') : undefined,
     }),
     sources: () => ({ coordinator: service('sources') }),
     agent: () => service('agent', { methods: { 'agent.status': fail, 'status.get': fail }, family: family('agent.') }),
     devices: ({ features }) => ({
-      ...(features.encryptedDevices && {
-        paired: service('paired', { methods: {}, family: family('nativeDevices.') }),
-      }),
-      ...(features.remoteControl && { remoteControl: service('remoteControl') }),
-      remoteControlSettings: service('remoteControlSettings'),
-      remoteReportingAllowed: async () => true,
+      paired: features.encryptedDevices
+        ? service('paired', { methods: {}, family: family('nativeDevices.') })
+        : undefined,
+      remoteControl: features.remoteControl ? service('remoteControl') : undefined,
     }),
   };
   return { modules, calls };

@@ -1,14 +1,13 @@
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { EngineCore } from '../../engine/core.ts';
-import type { RemoteControl } from '../../engine/services/devices.ts';
 import { remoteControlEnabled } from './settings.ts';
 import type { RemoteControlWorker } from './worker.ts';
 
 const POLL_MS = 2000;
 
 /** The worker begins with the first tick that finds a folder allowed. Without phone access, no timer wakes. */
-export function buildRemoteControl(core: EngineCore, secrets: SecretVault, now = () => Date.now()): RemoteControl {
+export function buildRemoteControl(core: EngineCore, secrets: SecretVault, now = () => Date.now()) {
   let worker: Promise<RemoteControlWorker> | undefined;
   let timer: NodeJS.Timeout | undefined;
   let stopped = false;
@@ -38,6 +37,7 @@ export function buildRemoteControl(core: EngineCore, secrets: SecretVault, now =
   };
 
   return {
+    /** Polls now, unless a poll is under way. Never fails. */
     tick,
     start: () => void tick(),
     async stop() {

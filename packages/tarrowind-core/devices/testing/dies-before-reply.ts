@@ -1,7 +1,7 @@
 /** An engine in the current home that runs the first task a peer starts, and is killed before it can reply. Takes its vault's entries. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isUnderWay } from '../../agent/service/run/run.ts';
-import { buildAgentServices, type LocalAgentServices } from '../../agent/service/services.ts';
+import { buildAgentServices } from '../../agent/service/services.ts';
 import { memoryVault } from '../../agent/testing/memory-vault.ts';
 import { buildWorkspaceServices } from '../../context/services.ts';
 import { Engine } from '../../control-room/engine.ts';
@@ -20,7 +20,7 @@ const started = await Engine.start(
 );
 if (started.kind !== 'running') throw new Error('Another engine runs in this home.');
 
-const { handlers } = await (started.engine.services.agent as LocalAgentServices).load();
+const { handlers } = await started.engine.services.agent!.load();
 const start = handlers['agent.local.start'];
 handlers['agent.local.start'] = async (request) => {
   const reply = await start(request);

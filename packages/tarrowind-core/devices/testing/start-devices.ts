@@ -2,9 +2,8 @@ import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import type { PairedPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
 import { startPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
 import { onTestFinished } from 'vitest';
-import type { LocalAgentServices } from '../../agent/service/services.ts';
 import { type AgentSetup, type StartedAgent, startAgent } from '../../agent/service/testing/start-agent.ts';
-import type { PairedDeviceSettings, PairedDevices } from '../paired-devices.ts';
+import type { PairedDeviceSettings } from '../paired-devices.ts';
 import { buildDeviceServices } from '../services.ts';
 
 export type StartedDevices = Awaited<ReturnType<typeof devicesOn>>;
@@ -27,7 +26,7 @@ export async function startDevices(
       ...setup,
       engine: { enableEncryptedDevices: true, disableBackgroundUpdates: true, ...setup.engine },
       modules: {
-        devices: (core, agent) => buildDeviceServices(core, agent as LocalAgentServices, { relayPauses, ...settings }),
+        devices: (core, agent) => buildDeviceServices(core, agent, { relayPauses, ...settings }),
       },
     }),
   );
@@ -37,7 +36,7 @@ export async function startDevices(
 
 async function devicesOn(agent: StartedAgent) {
   const { cwd, standIn, engine } = agent;
-  const paired = engine.services.devices.paired as PairedDevices;
+  const paired = engine.services.devices.paired!;
   const deviceService = await paired.load();
   const devices = deviceService.handlers;
   const { tick } = paired;

@@ -17,10 +17,9 @@ import type { TokenKeeper } from '../account/token-keeper.ts';
 import { accessTokenForConfig } from '../account/token-store.ts';
 import { ApiClient } from '../api/client.ts';
 import { endsSignIn } from '../api/errors.ts';
-import type { SuspendsRuns } from '../services/agent.ts';
 import type { FolderIdentity } from './folder-identity.ts';
 import { creditGateway, identityRequests } from './identity-requests.ts';
-import { checkWithServer } from './server-check.ts';
+import { checkWithServer, type SuspendsRuns } from './server-check.ts';
 
 export interface IdentitySources {
   tokens: TokenKeeper;

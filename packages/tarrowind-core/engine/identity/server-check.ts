@@ -1,8 +1,13 @@
 import { nativeCodeError } from '@tarrowind/shared/agent/errors.ts';
 import type { ApiClient } from '../api/client.ts';
-import type { SuspendsRuns } from '../services/agent.ts';
 import { captureModeOf, stricterMode } from './capture-policy.ts';
 import type { FolderIdentity } from './folder-identity.ts';
+
+/** What an identity needs of the local agent. */
+export interface SuspendsRuns {
+  suspendForPrivateMode(accountId: string): void;
+  suspendForLoginPrivateMode(accountId: string): void;
+}
 
 type Claimed = Pick<FolderIdentity, 'accountId' | 'loginAccountId' | 'projectId' | 'subject'>;
 

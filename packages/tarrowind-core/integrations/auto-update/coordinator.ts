@@ -6,12 +6,12 @@ import type {
 } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
+import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
-import type { PluginAutoUpdates } from '../../engine/services/integrations.ts';
 import type { CheckRun } from './check-run.ts';
 import { AutoUpdateSettings, nowIso } from './settings.ts';
 import { byHost, SWITCHED_OFF } from './settings-file.ts';
@@ -23,7 +23,7 @@ const TICK_MS = 15 * 60_000;
 const IMMEDIATE_DELAY_MS = 100;
 
 /** Keeps the plugin current in each agent for which the user has switched that on. Its work runs one at a time. */
-export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
+export class PluginAutoUpdateCoordinator {
   readonly #manager: Updater;
   readonly #log: Logger;
   readonly #onUpdated: (() => void) | undefined;
@@ -60,7 +60,8 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
     await this.#queue.settled();
   }
 
-  updateOwnership() {
+  /** Nothing before `start` and while stopping. */
+  updateOwnership(): DaemonStatus['update_ownership'] {
     if (!this.#tick || this.#stopping.signal.aborted) return undefined;
     return byHost((hostId) => (this.#settings.of(hostId).enabled ? 'tarrowind' : 'host'));
   }
@@ -69,6 +70,7 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
     return this.#enqueue(() => this.#settings.snapshot());
   }
 
+  /** A host that is switched on is checked in a moment. */
   setHostEnabled(hostId: IntegrationHostId, enabled: boolean): Promise<PluginAutoUpdateState> {
     return this.#enqueue(async () => {
       const before = this.#settings.of(hostId);
@@ -79,6 +81,7 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
     });
   }
 
+  /** Switches the host off and forgets its history. */
   prepareHostRemoval(hostId: IntegrationHostId): Promise<PluginAutoUpdateState> {
     this.#pendingImmediateTargets.delete(hostId);
     return this.#enqueue(async () => {
@@ -88,7 +91,10 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
     });
   }
 
-  /** Also while stopping: a removal that the app's end cut short comes to nothing too. */
+  /**
+   * After a removal that came to nothing: gives the host back what it had before. Also while stopping, since one that the
+   * app's end cut short comes to nothing too.
+   */
   async undoHostRemoval(hostId: IntegrationHostId, before: AutoUpdateHostState): Promise<void> {
     await this.#queue.run(() => {
       // The user may have switched it on again meanwhile.
@@ -102,6 +108,7 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
     await this.#enqueue(() => this.#settings.recordResult(hostId, outcome));
   }
 
+  /** Checks the one host, or all, whether due or not. */
   async checkNow(only?: IntegrationHostId): Promise<AutoUpdateCheckReport> {
     const targets = only ? [only] : codingAgentIds;
     for (const hostId of targets) this.#pendingImmediateTargets.delete(hostId);

@@ -10,13 +10,13 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { isDevelopmentVersion, versionAtLeast } from '../../engine/release/plugin-versions.ts';
-import type { IntegrationManagerService } from '../../engine/services/integrations.ts';
 import { because, toldOf } from '../failures.ts';
+import type { IntegrationManager } from '../integration-manager.ts';
 import { type AutoUpdateSettings, nowIso, type Outcome } from './settings.ts';
 import { verifiedArtifactOf } from './settings-file.ts';
 
 export type Updater = Pick<
-  IntegrationManagerService,
+  IntegrationManager,
   | 'inspectAll'
   | 'prepareMaintenanceUpdatePlan'
   | 'applyPlan'

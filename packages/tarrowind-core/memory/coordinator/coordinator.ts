@@ -11,7 +11,7 @@ import type { NewNote, PlanList, SkillList } from '@tarrowind/shared/app-records
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures, modeRefusals } from '@tarrowind/shared/failures/memory.ts';
 import type { PreviewHost } from '@tarrowind/shared/memory-agents.ts';
-import type { FerylContext, MemorySync } from '../../engine/services/memory-sync.ts';
+import type { FerylContext } from '../../engine/core.ts';
 import { storeAgentsMdConsent, storeHostInclusion, storeResume, storeSyncedKinds } from '../actions/choices.ts';
 import { explained } from '../store/service-refusals.ts';
 import { readMemorySyncState } from '../store/state-file.ts';
@@ -26,7 +26,7 @@ type Context = FerylContext & { home: string };
  * Keeps memory sync going, and is what its screen and the tray talk to. An action and the pass that shows its result
  * take one turn in the queue together. The actions that read the agents' files load at their first use.
  */
-export class MemorySyncCoordinator implements MemorySync {
+export class MemorySyncCoordinator {
   readonly #options: CoordinatorOptions;
   readonly #passes: Passes;
 
@@ -43,6 +43,7 @@ export class MemorySyncCoordinator implements MemorySync {
     return this.#passes.stop();
   }
 
+  /** Memory sync works in this checkout from now on. */
   noteCheckout(ferylRoot: string): void {
     this.#passes.noteCheckout(ferylRoot);
   }
@@ -112,6 +113,7 @@ export class MemorySyncCoordinator implements MemorySync {
     return this.#passes.inTurn(() => this.#passes.runOnce('manual', 'sync-now', { syncNow: true }));
   }
 
+  /** A pass that changes nothing. */
   refresh() {
     return this.#passes.inTurn(() => this.#passes.runOnce('manual', 'refresh', { dryRun: true }));
   }

@@ -6,7 +6,7 @@ import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { sessionModeOf } from '../../engine/account/session-mode.ts';
-import type { FerylContext, FindFerylContext } from '../../engine/services/memory-sync.ts';
+import type { FerylContext, FindFerylContext } from '../../engine/core.ts';
 import { readProjectChoices } from '../store/project-choices.ts';
 import { FerylSyncBusyError } from '../store/workspace-lock.ts';
 import { FolderWatch } from './folder-watch.ts';

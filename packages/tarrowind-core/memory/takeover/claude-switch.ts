@@ -12,8 +12,13 @@ import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { fieldsOf, parseAgentSettings } from '@tarrowind/shared/json.ts';
-import type { AutoMemoryMode, AutoMemorySwitchResult } from '../../engine/services/memory.ts';
 import { readMemoryFile } from './memory-files.ts';
+
+/** "disable" turns Claude Code's own memory off; "off" takes that setting away again. */
+export type AutoMemoryMode = 'disable' | 'off';
+
+type AutoMemorySwitchResult =
+  { status: 'applied' | 'unchanged'; detail: string } | { status: 'failed'; detail: string; failure: unknown };
 
 const DETAILS = {
   disable: {

@@ -5,13 +5,21 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { gatedFeatureMessage, isSyncTierAccount } from '../../engine/account/edition.ts';
+import type { ApiClient } from '../../engine/api/client.ts';
 import type { MemoryIngestResult } from '../../engine/api/operations/memory-ingest.ts';
-import type { TakeoverTarget } from '../../engine/services/memory.ts';
 import { isModeRefusal } from '../store/service-refusals.ts';
 import type { ClaudeMemoryFolder } from './memory-files.ts';
 
 export type IngestOutcome = { ok: true; summary: string } | { ok: false; reason: string; sentence: Sentence };
 export type Ingest = (folder: ClaudeMemoryFolder) => Promise<IngestOutcome>;
+
+interface IngestTarget {
+  api: ApiClient;
+  accountId: string;
+  /** Why nothing may be sent now, if so. It can change while the folders are taken over. */
+  refusal(): Promise<Sentence | undefined>;
+  cwd: string;
+}
 
 const LEAST_CHARACTERS = 8;
 
@@ -22,8 +30,7 @@ export function isBelowIngestThreshold({ indexRaw, satellites }: ClaudeMemoryFol
 }
 
 /** The memory goes to the account as a whole: a folder's name does not tell its project. */
-export function createNativeMemoryIngest(to: TakeoverTarget & { cwd: string }): Ingest {
-  const { api, accountId, refusal, cwd } = to;
+export function createNativeMemoryIngest({ api, accountId, refusal, cwd }: IngestTarget): Ingest {
   return async ({ indexRaw, satellites }) => {
     const gated = (await isSyncTierAccount(api, accountId)) && gatedFeatureMessage('ingest_native');
     const refused = gated || (await refusal());

@@ -4,7 +4,6 @@ import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
-import type { MemoryWatcher } from '../../engine/services/memory.ts';
 import { maybeNotify } from './drift.ts';
 import { surveyOwnMemory } from './survey.ts';
 
@@ -19,7 +18,7 @@ interface WatcherOptions {
 }
 
 /** Keeps the state of the agents' own memory for the tray and the windows, and tells the user when it drifts. */
-export class NativeMemoryWatcher implements MemoryWatcher {
+export class NativeMemoryWatcher {
   readonly #options: WatcherOptions;
   readonly #check = new SingleFlight<NativeMemoryState>();
   /** One after another, so that an older reading never has the last word. */
@@ -44,18 +43,22 @@ export class NativeMemoryWatcher implements MemoryWatcher {
     clearInterval(this.#timer);
   }
 
+  /** Null before the first check has ended. */
   getState(): NativeMemoryState | null {
     return this.#state;
   }
 
+  /** Joins a check that is under way. */
   checkNow(): Promise<NativeMemoryState> {
     return this.#check.run(() => this.checkAfterChange());
   }
 
+  /** Does not, since that one may have looked before the change. */
   checkAfterChange(): Promise<NativeMemoryState> {
     return this.#readings.run(() => this.#runCheck());
   }
 
+  /** Reads only who is signed in, and on which edition. */
   refreshSignedIn(): Promise<NativeMemoryState | null> {
     return this.#readings.run(async () => {
       const state = this.#state;

@@ -1,5 +1,5 @@
 /** An engine whose roles are at work, in a process of its own, for `spawnEngine`. */
-import { buildAgentServices, type LocalAgentServices } from '../../agent/service/services.ts';
+import { buildAgentServices } from '../../agent/service/services.ts';
 import type { EngineOrder } from '../../agent/testing/engine-program.ts';
 import { memoryVault } from '../../agent/testing/memory-vault.ts';
 import { buildWorkspaceServices } from '../../context/services.ts';
@@ -19,7 +19,7 @@ const started = await Engine.start(
   amongStandIns({
     workspaces: buildWorkspaceServices,
     agent: buildAgentServices,
-    devices: (core, agent) => buildDeviceServices(core, agent as LocalAgentServices, { loadRoles }),
+    devices: (core, agent) => buildDeviceServices(core, agent, { loadRoles }),
   }),
 );
 if (started.kind !== 'running') throw new Error('Another engine runs in this home.');

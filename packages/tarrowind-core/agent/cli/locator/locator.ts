@@ -7,7 +7,6 @@ import type { CliModel, CliSelection, CliStatus } from '@tarrowind/shared/agent/
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { FAMILY_VARIABLE } from '@tarrowind/shared/processes/process-family.ts';
-import type { CliLoginPlan } from '../../../engine/services/agent.ts';
 import { cliSpawnEnvironment, withCliEnvironment } from '../environment.ts';
 import { listCliModels } from '../models/list-models.ts';
 import { checkCliSelection } from '../models/model-list.ts';
@@ -49,6 +48,14 @@ export interface CliTaskOptions
   selection: CliSelection;
   /** Told of the session's process as soon as it is started. */
   onProcess?(child: ChildProcess, family: string | undefined): void;
+}
+
+/** How a coding CLI's own interactive sign-in is started. */
+export interface CliLoginPlan {
+  executable: string;
+  args: string[];
+  env: Record<string, string>;
+  cwd: string;
 }
 
 export class AgentCliLocator {

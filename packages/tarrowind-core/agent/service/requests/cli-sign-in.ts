@@ -8,9 +8,9 @@ import { makeFolder, setMode } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
-import type { CliLoginPlan } from '../../../engine/services/agent.ts';
 import { cliEnvironment } from '../../cli/environment.ts';
 import { CLI_NAMES } from '../../cli/locator/cli-names.ts';
+import type { CliLoginPlan } from '../../cli/locator/locator.ts';
 
 /** @param openPath opens a file with its default application, and answers "" or what went wrong */
 export async function openCliSignIn(

@@ -1,5 +1,10 @@
-import type { AgentActivity } from '../../../engine/services/agent.ts';
 import { isStopped, isUnderWay, type NativeRun } from './run.ts';
+
+export interface AgentActivity {
+  running: number;
+  /** Tasks whose coding CLI waits for an approval. */
+  waiting: number;
+}
 
 /** The runs that this process knows: those that execute, and those that were loaded for a request. */
 export class LiveRuns {

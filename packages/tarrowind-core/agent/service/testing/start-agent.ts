@@ -20,7 +20,7 @@ import { AgentStore } from '../../store/agent-store.ts';
 import { memoryVault } from '../../testing/memory-vault.ts';
 import type { AgentServiceOptions } from '../native-agent-service.ts';
 import { isUnderWay } from '../run/run.ts';
-import { buildAgentServices, type LocalAgentServices } from '../services.ts';
+import { buildAgentServices } from '../services.ts';
 
 const WAIT = { timeout: 120_000, interval: 20 };
 
@@ -76,7 +76,7 @@ async function agentOnEngine(
     { workspaces: buildWorkspaceServices, agent: (core) => buildAgentServices(core, setup.settings), ...setup.modules },
     { enableNativeAgent: true, remoteControlSecrets: vault, ...setup.engine },
   );
-  const service = await (engine.services.agent as LocalAgentServices).load();
+  const service = await engine.services.agent!.load();
   const { handlers } = service;
   const status = (runId: string) => handlers['agent.status']({ runId, cwd });
   const intent = () => service.approvals.createLocalIntent(cwd);

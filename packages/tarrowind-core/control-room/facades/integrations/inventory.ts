@@ -12,20 +12,20 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { versionAtLeast } from '../../../engine/release/plugin-versions.ts';
-import type { IntegrationServices } from '../../../engine/services/integrations.ts';
+import type { EngineServices } from '../../modules.ts';
 import type { PluginRuntimeRegistry } from '../../plugin-runtime.ts';
 import { PublishedVersions } from './published-versions.ts';
 
 /** What is known of the coding agents: what is installed, published and running, and the user's choices for each. */
 export class IntegrationsFacade {
   readonly #log: Logger;
-  readonly #services: IntegrationServices;
+  readonly #services: EngineServices['integrations'];
   readonly #pluginRuntime: PluginRuntimeRegistry;
   readonly #locationChanges = new SerialQueue();
   #published: PublishedVersions | undefined;
   #lastLocalIntegrationInspection: IntegrationInspection[] | undefined;
 
-  constructor(log: Logger, services: IntegrationServices, pluginRuntime: PluginRuntimeRegistry) {
+  constructor(log: Logger, services: EngineServices['integrations'], pluginRuntime: PluginRuntimeRegistry) {
     this.#log = log;
     this.#services = services;
     this.#pluginRuntime = pluginRuntime;
@@ -37,7 +37,7 @@ export class IntegrationsFacade {
     return this.#withRuntime(this.#lastLocalIntegrationInspection);
   }
 
-  /** `quietly` is for a round that nobody asked for (`IntegrationManagerService.inspectAll`). */
+  /** `quietly` is for a round that nobody asked for (`IntegrationManager.inspectAll`). */
   async inspectIntegrations(how?: { quietly: boolean }): Promise<IntegrationInspection[]> {
     return this.#enrichIntegrationInspection(await this.inspectIntegrationsLocal(how));
   }

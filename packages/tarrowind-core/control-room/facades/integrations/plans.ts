@@ -13,7 +13,7 @@ import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
-import type { IntegrationServices } from '../../../engine/services/integrations.ts';
+import type { EngineServices } from '../../modules.ts';
 
 const PLAN_LIFE_MS = 5 * 60_000;
 
@@ -35,12 +35,12 @@ interface HeldPlan {
 /** Holds each ready plan between its preview and the user's answer. It can be applied once, and only while fresh. */
 export class IntegrationPlansFacade {
   readonly #log: Logger;
-  readonly #services: IntegrationServices;
+  readonly #services: EngineServices['integrations'];
   readonly #isStopping: () => boolean;
   readonly #pendingIntegrationPlans = new Map<string, HeldPlan>();
   readonly #removals = new SerialQueue();
 
-  constructor(log: Logger, services: IntegrationServices, isStopping: () => boolean) {
+  constructor(log: Logger, services: EngineServices['integrations'], isStopping: () => boolean) {
     this.#log = log;
     this.#services = services;
     this.#isStopping = isStopping;

@@ -1,16 +1,14 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
-import type { IntegrationManagerService } from '../../../engine/services/integrations.ts';
+import type { IntegrationManager } from '../../../integrations/integration-manager.ts';
 
 const CACHE_LIFE_MS = 30 * 60_000;
-
-type Publisher = Pick<IntegrationManagerService, 'publishedNativeVersion' | 'publishedIntegrationCatalog'>;
 
 /** The versions that the service publishes. Callers share a request and its answer, but never its failure afterwards. */
 export class PublishedVersions {
   readonly #versionOf: Record<IntegrationHostId, () => Promise<string | undefined>>;
 
-  constructor(manager: Publisher) {
+  constructor(manager: IntegrationManager) {
     const catalog = cached(() => manager.publishedIntegrationCatalog());
     const inCatalog = (hostId: IntegrationHostId) => async () =>
       (await catalog()).artifacts.find(({ host }) => host === hostId)?.version;

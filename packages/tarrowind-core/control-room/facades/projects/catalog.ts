@@ -16,6 +16,7 @@ import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
+import { workspaceRowOf } from '../../../context/workspaces/topology.ts';
 import { requireApiContext } from '../../../engine/account/api-context.ts';
 import { isSyncTierAccount } from '../../../engine/account/edition.ts';
 import type { ApiClient } from '../../../engine/api/client.ts';
@@ -74,12 +75,11 @@ export class ProjectsFacade {
   }
 
   async listWorkspaces(): Promise<WorkspaceRow[]> {
-    const { registry, topology } = this.#services.workspaces;
-    const records = registry.list();
+    const records = this.#services.workspaces.registry.list();
     const rows: WorkspaceRow[] = [];
     while (rows.length < records.length) {
       const batch = records.slice(rows.length, rows.length + ROWS_AT_ONCE);
-      rows.push(...(await Promise.all(batch.map((record) => topology.workspaceRowOf(record)))));
+      rows.push(...(await Promise.all(batch.map(workspaceRowOf))));
     }
     return rows;
   }
@@ -114,7 +114,7 @@ export class ProjectsFacade {
   }
 
   async #readLinkTargets(folder: string): Promise<ProjectLinkTargets & Pick<AccountsReading, 'unread'>> {
-    const root = await resolveLinkRoot(this.#services.workspaces.topology, folder);
+    const root = await resolveLinkRoot(folder);
     const { accounts, unread } = await this.#readAccounts();
     const projects = accounts.flatMap(({ id, name, kind, projects }) =>
       projects.map((project) => ({ ...project, accountId: id, accountName: name, accountKind: kind })),

@@ -6,7 +6,7 @@ import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { refuseUnbindable } from '@tarrowind/shared/workspace/binding.ts';
 import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
-import type { Topology } from '../../../engine/services/workspaces.ts';
+import { workspaceTopologyOf } from '../../../context/workspaces/topology.ts';
 
 /** The real path of a folder. A missing one fails with the file system's error. */
 export async function resolveWorkspaceDirectory(path: string, gone = projectFailures.folderGone): Promise<string> {
@@ -15,21 +15,17 @@ export async function resolveWorkspaceDirectory(path: string, gone = projectFail
 }
 
 /** The folder that a link binds: for a worktree its owner, whose binding all the worktrees inherit. It can be bound. */
-export async function resolveLinkRoot(topology: Topology, path: string): Promise<string> {
+export async function resolveLinkRoot(path: string): Promise<string> {
   const folder = await resolveWorkspaceDirectory(path);
-  const { is_git_worktree, owner_root } = await verifiedTopology(topology, folder, 'link');
+  const { is_git_worktree, owner_root } = await verifiedTopology(folder, 'link');
   const root = is_git_worktree ? await resolveWorkspaceDirectory(owner_root) : folder;
   await refuseUnbindable(root);
   return root;
 }
 
 /** Refuses a folder of which nobody can say what other checkouts its binding reaches. */
-export async function verifiedTopology(
-  topology: Topology,
-  folder: string,
-  action: 'link' | 'unlink',
-): Promise<WorkspaceTopology> {
-  const found = await topology.workspaceTopologyOf({ root: folder, project_id: null });
+export async function verifiedTopology(folder: string, action: 'link' | 'unlink'): Promise<WorkspaceTopology> {
+  const found = await workspaceTopologyOf({ root: folder, project_id: null });
   if (found.git_topology !== 'unknown') return found;
   throw new Failure(
     projectFailures.gitUnreadable,

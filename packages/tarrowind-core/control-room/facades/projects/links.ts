@@ -13,25 +13,25 @@ import {
   findWorkspaceBinding,
   writeWorkspaceBinding,
 } from '@tarrowind/shared/workspace/binding.ts';
-import type { WorkspaceServices } from '../../../engine/services/workspaces.ts';
+import type { WorkspaceRegistry } from '../../../context/workspaces/registry.ts';
+import { workspaceTopologyOf } from '../../../context/workspaces/topology.ts';
 import type { ProjectsFacade } from './catalog.ts';
 import { resolveWorkspaceDirectory, verifiedTopology } from './folders.ts';
 
 /** Links folders to projects and unlinks them. A checkout and its worktrees show each change together. */
 export class LinksFacade {
   readonly #log: Logger;
-  readonly #workspaces: WorkspaceServices;
+  readonly #registry: WorkspaceRegistry;
   readonly #projects: ProjectsFacade;
 
-  constructor(log: Logger, workspaces: WorkspaceServices, projects: ProjectsFacade) {
+  constructor(log: Logger, registry: WorkspaceRegistry, projects: ProjectsFacade) {
     this.#log = log;
-    this.#workspaces = workspaces;
+    this.#registry = registry;
     this.#projects = projects;
   }
 
   /** Answers the record of the folder that was bound: for a worktree, its owner's. */
   async linkWorkspace(folder: string, accountId: string, projectId: string): Promise<WorkspaceRecord> {
-    const { registry } = this.#workspaces;
     const { root, project } = await this.#projects.findLinkTarget(folder, accountId, projectId);
     if (!project) throw new Failure(projectFailures.projectNotYours);
 
@@ -40,14 +40,15 @@ export class LinksFacade {
       account_name: project.accountName,
       project_id: projectId,
     });
-    await registry.recordExplicitBinding(root, { bindingRoot: root, accountId, projectId, projectName: project.name });
+    const projectName = project.name;
+    await this.#registry.recordExplicitBinding(root, { bindingRoot: root, accountId, projectId, projectName });
     return this.#recordAfter('linked', root);
   }
 
   /** Removes only a binding that lies in this very folder. */
   async unlinkWorkspace(folder: string): Promise<WorkspaceRecord> {
     const root = await resolveWorkspaceDirectory(folder, projectFailures.linkedFolderGone);
-    const place = await verifiedTopology(this.#workspaces.topology, root, 'unlink');
+    const place = await verifiedTopology(root, 'unlink');
     const found = await findWorkspaceBinding(root);
     const bindingRoot = found && (await realpathOrResolved(found.workspaceRoot));
     if (!bindingRoot || !samePath(bindingRoot, root)) throw nothingToUnlink(place, bindingRoot);
@@ -59,14 +60,13 @@ export class LinksFacade {
   async forgetMissingWorkspace(folder: string): Promise<void> {
     const root = resolve(folder);
     if (!(await isMissing(root))) throw new Failure(projectFailures.folderStillThere);
-    if (!(await this.#workspaces.registry.forget(root))) throw new Failure(projectFailures.alreadyForgotten);
+    if (!(await this.#registry.forget(root))) throw new Failure(projectFailures.alreadyForgotten);
   }
 
   /** Shows changed bindings at once in every folder that they reach. What fails here is made up for by the next cycle. */
   async bindingsChanged(roots: string[]): Promise<void> {
-    const { registry, topology } = this.#workspaces;
     try {
-      const places = await Promise.all(roots.map((root) => topology.workspaceTopologyOf({ root, project_id: null })));
+      const places = await Promise.all(roots.map((root) => workspaceTopologyOf({ root, project_id: null })));
       const isReached = ({ owner_root }: WorkspaceTopology) =>
         places.some(
           (place) => samePath(owner_root, place.owner_root) || isSameOrInside(owner_root, place.canonical_root),
@@ -74,8 +74,8 @@ export class LinksFacade {
       const known = (await this.#projects.listWorkspaces()).filter(isReached).map(({ root }) => root);
       const present = places.filter(({ root_exists }) => root_exists);
       const changed = present.flatMap(({ owner_root, canonical_root }) => [owner_root, canonical_root]);
-      await registry.refreshLocalBindings([...known, ...changed]);
-      await Promise.all(present.map(({ canonical_root }) => registry.resolveWorkspace(canonical_root)));
+      await this.#registry.refreshLocalBindings([...known, ...changed]);
+      await Promise.all(present.map(({ canonical_root }) => this.#registry.resolveWorkspace(canonical_root)));
     } catch (error) {
       this.#log.debug(`changed links of ${roots.join(', ')} not followed up yet: ${errorMessage(error)}`);
     }
@@ -83,7 +83,7 @@ export class LinksFacade {
 
   async #recordAfter(change: 'linked' | 'unlinked', root: string): Promise<WorkspaceRecord> {
     await this.bindingsChanged([root]);
-    const record = this.#workspaces.registry.list().find((candidate) => samePath(candidate.root, root));
+    const record = this.#registry.list().find((candidate) => samePath(candidate.root, root));
     if (!record) throw new Failure(UNEXPLAINED, `The workspace was ${change} but did not enter the registry.`);
     return record;
   }

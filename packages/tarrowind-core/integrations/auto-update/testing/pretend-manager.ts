@@ -9,7 +9,7 @@ import type {
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { inspectionOf, planOf, resultOf } from '@tarrowind/shared/testing/integration-records.ts';
 import { vi } from 'vitest';
-import type { IntegrationManagerService } from '../../../engine/services/integrations.ts';
+import type { IntegrationManager } from '../../integration-manager.ts';
 
 export const ARTIFACT_SHA256 = 'a'.repeat(64);
 
@@ -49,6 +49,6 @@ export function pretendManager() {
       artifacts: ['cursor', 'antigravity'].map((host) => ({ host, version: world.published, sha256: ARTIFACT_SHA256 })),
     })),
     stop: async () => {},
-  } satisfies IntegrationManagerService;
-  return { manager, world };
+  } satisfies Pick<IntegrationManager, keyof IntegrationManager>;
+  return { manager: manager as typeof manager & IntegrationManager, world };
 }

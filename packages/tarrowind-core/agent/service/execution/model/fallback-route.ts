@@ -7,8 +7,8 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { checkEndpointHealth } from '../../../connections/health.ts';
 import type { NativeRun } from '../../run/run.ts';
+import type { ModelRunServices } from './model-run-services.ts';
 import { checkRoute, type ModelRoute, routesOf } from './route.ts';
-import type { ModelRunServices } from './services.ts';
 
 const PREFLIGHT_TIMEOUT_MS = 10_000;
 

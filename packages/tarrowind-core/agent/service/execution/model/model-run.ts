@@ -14,8 +14,8 @@ import type { FrozenContext } from '../../context/frozen-context.ts';
 import { isRetryableNetworkError } from '../../context/offline-context.ts';
 import { isStopped, type NativeRun } from '../../run/run.ts';
 import { accessChange } from '../../run/stop-causes.ts';
+import type { ModelRunServices } from './model-run-services.ts';
 import { checkRoute, type ModelRoute } from './route.ts';
-import type { ModelRunServices } from './services.ts';
 import type { Explanation } from './why-it-stopped.ts';
 
 /**

@@ -8,7 +8,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import { endpointFingerprint } from '../../../connections/approval.ts';
 import type { NativeRun } from '../../run/run.ts';
-import type { ModelRunServices } from './services.ts';
+import type { ModelRunServices } from './model-run-services.ts';
 
 const CHANGED = 'NATIVE_CONNECTION_CHANGED';
 

@@ -7,8 +7,8 @@ import { settleHostStop } from '../../run/stop-causes.ts';
 import { openCredit } from './checked-provider.ts';
 import { selectFallback, showNoRoute } from './fallback-route.ts';
 import { ModelRun } from './model-run.ts';
+import type { ModelRunServices } from './model-run-services.ts';
 import { checkRoute, type ModelRoute, routesOf } from './route.ts';
-import type { ModelRunServices } from './services.ts';
 import { BudgetWarnings } from './turn-reports.ts';
 import { workOnTask } from './work-on-task.ts';
 

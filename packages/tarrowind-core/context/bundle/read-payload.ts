@@ -1,5 +1,3 @@
-import type * as Payload from '@tarrowind/shared/app-records/resolve-payload.ts';
-import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import {
   flag,
   ifRecord,
@@ -13,7 +11,9 @@ import {
   records,
   text,
   texts,
-} from './lenient-readers.ts';
+} from '@tarrowind/shared/app-records/lenient-readers.ts';
+import type * as Payload from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 
 const nullableText = nullable(optionalText);
 

@@ -4,6 +4,7 @@ import type {
   FeatureContext,
   ResolvePayload,
 } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import type { EnclosingElement } from '@tarrowind/shared/text/enclosing-elements.ts';
 import { PRECEDENCE_NOTE } from '@tarrowind/shared/text/precedence.ts';
 import { renderTaggedArchitecture } from './blocks/architecture.ts';
 import { renderTaggedBrandGuidelines } from './blocks/brand.ts';
@@ -13,7 +14,6 @@ import type { RenderState } from './blocks/provenance.ts';
 import { renderTaggedRequiredCore } from './blocks/required-core.ts';
 import { escapeAttribute } from './blocks/text-helpers.ts';
 import { showsRequiredCore, usesSkills } from './bundle-items.ts';
-import type { EnclosingElement } from './enclosing-elements.ts';
 import type { Frame } from './frame.ts';
 
 const REFERENCE_ONLY_NOTICE = oneLineElement(

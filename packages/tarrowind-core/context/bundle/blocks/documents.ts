@@ -1,5 +1,5 @@
 import type { BundleDocument, VerificationRecord } from '@tarrowind/shared/app-records/resolve-payload.ts';
-import type { EnclosingElement } from '../enclosing-elements.ts';
+import type { EnclosingElement } from '@tarrowind/shared/text/enclosing-elements.ts';
 import { type Attributes, container, emptyElement, oneLineElement } from './elements.ts';
 import { provenanceFor, provenanceLine, type RenderState } from './provenance.ts';
 import {

@@ -1,5 +1,5 @@
-import { isRecord, textsOf } from '@tarrowind/shared/json.ts';
-import { keptInside } from './enclosing-elements.ts';
+import { isRecord, textsOf } from '../json.ts';
+import { keptInside } from '../text/enclosing-elements.ts';
 
 /** Gives a value of its type for anything: what is sound stays as it is, the rest becomes a neutral value. */
 export type Reader<T> = (value: unknown) => T;

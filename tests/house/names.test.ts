@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest';
 import { readProductSources, type Sources } from './testing/sources.ts';
 
-/** Two records of each of these names, and why both keep it. */
+/** Two records of this name, and why both keep it. */
 const MAY_BE_SHARED = {
   DeviceEnvelope: 'One sealed message: as the service carries it, and as the device that it is for opens it.',
-  SourceCurrency: 'What the service says of a document, before and after it is checked.',
 };
 
 /** A record's type, its schema or its class. What a file keeps to itself may have any name. */

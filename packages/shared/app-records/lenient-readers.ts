@@ -8,6 +8,9 @@ export type Reader<T> = (value: unknown) => T;
 export const text: Reader<string> = (value) =>
   typeof value === 'string' ? keptInside(value) : typeof value === 'number' ? String(value) : '';
 
+/** What nobody renders may be anything. */
+export const asGiven: Reader<unknown> = (value) => value;
+
 export const number: Reader<number> = (value) => (typeof value === 'number' ? value : 0);
 
 export const flag: Reader<boolean> = (value) => value === true;
@@ -31,14 +34,24 @@ export function ifRecord<T>(read: Reader<T>): Reader<T | undefined> {
   return (value) => (isRecord(value) ? read(value) : undefined);
 }
 
+/** As `ifRecord`, for a member that is null in place of missing. */
+export function orNull<T>(read: Reader<T>): Reader<T | null> {
+  return (value) => (isRecord(value) ? read(value) : null);
+}
+
 /** Reads a list of records, skipping entries that are none. */
 export function records<T>(read: Reader<T>): Reader<T[]> {
   return (value) => (Array.isArray(value) ? value.filter(isRecord).map(read) : []);
 }
 
-/** Reads the named fields of a record into a copy; all others pass unchanged. */
-export function record<T>(fields: NoInfer<{ [Key in keyof T & string]: Reader<T[Key]> }>): Reader<T> {
-  const readers = Object.entries<Reader<unknown>>(fields as Record<string, Reader<unknown>>);
+/** Reads the named fields of a record into a copy; all others pass unchanged. Those of a second table may be missing. */
+export function record<Needed>(needed: { [Key in keyof Needed]: Reader<Needed[Key]> }): Reader<Needed>;
+export function record<Needed, Optional>(
+  needed: { [Key in keyof Needed]: Reader<Needed[Key]> },
+  optional: { [Key in keyof Optional]: Reader<Optional[Key] | undefined> },
+): Reader<Needed & Partial<Optional>>;
+export function record(needed: object, optional?: object): Reader<unknown> {
+  const readers = Object.entries<Reader<unknown>>({ ...needed, ...optional });
   return (value) => {
     const copy = isRecord(value) ? { ...value } : {};
     for (const [key, read] of readers) {
@@ -48,6 +61,6 @@ export function record<T>(fields: NoInfer<{ [Key in keyof T & string]: Reader<T[
       if (sound === undefined) delete copy[key];
       else copy[key] = sound;
     }
-    return copy as T;
+    return copy;
   };
 }

@@ -1,302 +1,356 @@
-/** What one context resolve yields for one agent turn, in the service's own field names. */
-export interface ResolvePayload {
-  bundle: ResolveBundle;
-  token_budget: TokenBudget;
-  /** "reference_only" adds a notice that the memories authorize nothing. */
-  context_policy?: string;
-  /** The component that the resolve boosted. */
-  active_component?: { name: string } | null;
-  /** Carried, never rendered. */
-  active_repo?: unknown;
-  resolved_at: string;
-  /** Empty or null when the service could not write its audit record; "local" for a payload built here. */
-  audit_id?: string | null;
-  /** Only in the reply of a one-shot resolve. */
-  latency_ms?: { total?: number };
-}
+import { fieldsOf, isRecord } from '../json.ts';
+import {
+  asGiven,
+  flag,
+  ifRecord,
+  nullable,
+  number,
+  optional,
+  optionalNumber,
+  optionalText,
+  orNull,
+  record,
+  records,
+  text,
+  texts,
+} from './lenient-readers.ts';
 
-export interface TokenBudget {
-  used: number;
-  limit: number;
-  /** Lower-priority items were dropped. */
-  truncated: boolean;
-}
+const nullableText = nullable(optionalText);
 
-/** The selected content, lane by lane. An absent list reads as empty, an absent object as null. */
-export interface ResolveBundle {
-  primary_skill?: BundleDocument | null;
-  supporting_skills: BundleDocument[];
-  memory: BundleDocument[];
-  goals: BundleDocument[];
-  schemas: BundleDocument[];
-  decisions?: BundleDocument[];
-  open_threads?: BundleDocument[];
-  session_working?: BundleDocument[];
-  pack_context?: BundleDocument[];
-  brand_guidelines?: BrandGuidelines | null;
-  claim_guardrails?: ClaimGuardrails | null;
-  required_core?: BundleDocument[];
-  required_core_status?: RequiredCoreReceipt | undefined;
-  pinned?: BundleDocument[];
-  architecture?: ArchitectureContext | null;
-  concurrent_work?: ConcurrentWork[];
-  collision_warnings?: CollisionWarning[];
-  deploy_in_progress?: DeployInProgress[];
-  deploy_waiters?: DeployWaiter[];
-  queued_deploy?: QueuedDeploy | null;
-  recent_file_edits?: RecentFileEdit[];
-  edit_conflicts?: EditConflict[];
-  work_in_flight?: WorkInFlight[];
-  feature_context?: FeatureContext;
-}
+const citation = record(
+  {
+    path: (path): string | null => optionalText(path) ?? null,
+    version_number: (version): number => optionalNumber(version) ?? 1,
+    updated_at: text,
+  },
+  { author_id: nullableText },
+);
+export interface BundleCitation extends ReturnType<typeof citation> {}
 
-export interface BundleDocument {
-  id: string;
-  /** "memory", "skill", "goal", "schema" or "decision". */
-  kind: string;
-  title: string;
-  /** Markdown; a body that was cut ends with the truncation marker. */
-  body: string;
-  similarity: number;
-  citation: BundleCitation;
-  component_id?: string | null;
-  component_name?: string | null;
-  /** How many near-duplicates were folded into this item. */
-  collapsed_duplicates?: number;
-  verification?: VerificationRecord;
-  /** "paths" or "author"; anything else means similarity. */
-  match_source?: string;
-  overlap_paths?: string[];
-  author_match?: { name: string };
-  /** The best match was below the service's confidence gate. */
-  below_gate?: boolean;
-  source_currency?: SourceCurrency;
-  task_origin?: TaskOriginView;
-  /** Open threads only. */
-  thread?: OpenThread;
-  /** Items of subscribed packs only. */
-  pack?: SubscribedPack;
-}
-
-export interface OpenThread {
-  /** "open" when absent. */
-  status?: string;
-  occurred_at?: string | null;
-  entities?: string[];
-}
-
-export interface SubscribedPack {
-  slug: string;
-  name: string;
-  version: number | string;
-  publisher_name?: string | null;
-}
-
-export interface BundleCitation {
-  path: string | null;
-  version_number: number;
-  updated_at: string;
-  author_id?: string | null;
-}
-
-export interface VerificationRecord {
-  verdict: string;
-  observed_at: string;
-  count: number;
-  model_attribution?: ModelAttribution;
-}
-
+const modelAttribution = record(
+  {},
+  { provider: optionalText, model: optionalText, agent: optionalText, agent_kind: optionalText },
+);
 /** Empty texts count as absent. */
-export interface ModelAttribution {
-  provider?: string;
-  model?: string;
-  agent?: string;
-  agent_kind?: string;
-}
+export interface ModelAttribution extends ReturnType<typeof modelAttribution> {}
 
-/** Whether a document's cited sources changed since it was saved. */
-export interface SourceCurrency {
-  /** "changed", "current", "partly_checked", "unchecked", "unverified" or "unavailable". */
-  status: string;
-  checked?: number;
-  unchecked?: number;
-  unverified?: number;
-  changed?: number;
-  /** "edited", "retracted" and "access_revoked" are known. */
-  reasons?: string[];
-}
+const verification = record(
+  { verdict: text, observed_at: text, count: number },
+  { model_attribution: ifRecord(modelAttribution) },
+);
+export interface VerificationRecord extends ReturnType<typeof verification> {}
 
-/** The task that saved a document. */
-export interface TaskOriginView {
-  runId: string;
-  version?: number | null;
-  state: string;
-  verified: boolean;
-  accepted: boolean;
-}
+const sourceCurrency = record(
+  {
+    /** "changed", "current", "partly_checked", "unchecked", "unverified" or "unavailable". */
+    status: text,
+  },
+  {
+    checked: optionalNumber,
+    unchecked: optionalNumber,
+    unverified: optionalNumber,
+    changed: optionalNumber,
+    /** "edited", "retracted" and "access_revoked" are known. */
+    reasons: optional(texts),
+  },
+);
 
+const taskOrigin = record(
+  { runId: text, state: text, verified: flag, accepted: flag },
+  { version: nullable(optionalNumber) },
+);
+
+const openThread = record(
+  {},
+  {
+    /** "open" when absent. */
+    status: optionalText,
+    occurred_at: nullableText,
+    entities: optional(texts),
+  },
+);
+
+const subscribedPack = record(
+  { slug: text, name: text, version: (version): number | string => optionalNumber(version) ?? text(version) },
+  { publisher_name: nullableText },
+);
+
+const document = record(
+  {
+    id: text,
+    /** "memory", "skill", "goal", "schema" or "decision". */
+    kind: text,
+    title: text,
+    /** Markdown; a body that was cut ends with the truncation marker. */
+    body: text,
+    similarity: number,
+    citation,
+  },
+  {
+    component_id: nullableText,
+    component_name: nullableText,
+    /** How many near-duplicates were folded into this item. */
+    collapsed_duplicates: optionalNumber,
+    verification: ifRecord(verification),
+    /** "paths" or "author"; anything else means similarity. */
+    match_source: optionalText,
+    overlap_paths: optional(texts),
+    author_match: ifRecord(record({ name: text })),
+    /** The best match was below the service's confidence gate. */
+    below_gate: optional(flag),
+    /** Whether the document's cited sources changed since it was saved. */
+    source_currency: ifRecord(sourceCurrency),
+    /** The task that saved the document. */
+    task_origin: ifRecord(taskOrigin),
+    /** Open threads only. */
+    thread: ifRecord(openThread),
+    /** Items of subscribed packs only. */
+    pack: ifRecord(subscribedPack),
+  },
+);
+export interface BundleDocument extends ReturnType<typeof document> {}
+
+const documents = records<BundleDocument>(document);
+
+const requiredCoreReceipt = record(
+  {
+    /** A receipt that does not plainly say so must not pass for one that does. */
+    complete: flag,
+    expected_ids: texts,
+    delivered_ids: texts,
+    missing_ids: texts,
+    errors: texts,
+  },
+  { pin_expected_ids: optional(texts), pin_delivered_ids: optional(texts), pin_missing_ids: optional(texts) },
+);
 /** Which of the governance-required documents were delivered. */
-export interface RequiredCoreReceipt {
-  complete: boolean;
-  expected_ids: string[];
-  delivered_ids: string[];
-  missing_ids: string[];
-  errors: string[];
-  pin_expected_ids?: string[];
-  pin_delivered_ids?: string[];
-  pin_missing_ids?: string[];
-}
+export interface RequiredCoreReceipt extends ReturnType<typeof requiredCoreReceipt> {}
 
-export interface ClaimGuardrails {
-  approved: BundleDocument[];
-  blocked: BundleDocument[];
-  competitor_facts: BundleDocument[];
-}
+const claimGuardrails = record({ approved: documents, blocked: documents, competitor_facts: documents });
+export interface ClaimGuardrails extends ReturnType<typeof claimGuardrails> {}
 
-export interface BrandGuidelines {
-  /** "pointer": on file but not loaded; anything else: loaded. */
-  mode?: string;
-  brand_guidelines_id: string;
-  source: string;
-  updated_at: string;
-  frontmatter: {
-    name?: string;
-    tagline?: string;
-    description?: string;
-    colors?: GuidelineColor[];
-    typography?: BrandTypography;
-  };
-  logo_urls: Record<string, string>;
-  body: string;
-}
+const guidelineColor = record({ role: text, name: text, hex: text }, { usage: optionalText });
+export interface GuidelineColor extends ReturnType<typeof guidelineColor> {}
 
-export interface GuidelineColor {
-  role: string;
-  name: string;
-  hex: string;
-  usage?: string;
-}
+const font = ifRecord(record({ family: text }));
+const brandTypography = record({}, { heading: font, body: font, mono: font });
+export interface BrandTypography extends ReturnType<typeof brandTypography> {}
 
-export type BrandTypography = Partial<Record<'heading' | 'body' | 'mono', { family: string }>>;
+const brandGuidelines = record(
+  {
+    brand_guidelines_id: text,
+    source: text,
+    updated_at: text,
+    frontmatter: record(
+      {},
+      {
+        name: optionalText,
+        tagline: optionalText,
+        description: optionalText,
+        colors: optional(records(guidelineColor)),
+        typography: ifRecord(brandTypography),
+      },
+    ),
+    logo_urls: (urls): Record<string, string> =>
+      Object.fromEntries(Object.entries(fieldsOf(urls)).map(([name, url]) => [text(name), text(url)])),
+    body: text,
+  },
+  {
+    /** "pointer": on file but not loaded; anything else: loaded. */
+    mode: optionalText,
+  },
+);
+export interface BrandGuidelines extends ReturnType<typeof brandGuidelines> {}
 
-export interface ArchitectureContext {
-  component_name: string;
-  depends_on: { component: string; edge_kinds: string[] }[];
-  depended_on_by: { component: string }[];
-  data: { table: string; access: string[]; schema?: { path?: string | null } | null }[];
-  api_calls?: ApiCall[];
-  functions: { name: string; kind: string; purpose?: string | null }[];
-  /** More functions exist than are listed. */
-  functions_truncated: boolean;
-}
+const apiCall = record(
+  { path: text },
+  {
+    method: nullableText,
+    served_by: nullable(ifRecord(record({ route: text, tables: texts }, { component: nullableText }))),
+  },
+);
+export interface ApiCall extends ReturnType<typeof apiCall> {}
 
-export interface ApiCall {
-  method?: string | null;
-  path: string;
-  served_by?: ApiRoute | null;
-}
+const tableSchema = record({}, { path: nullableText });
 
-export interface ApiRoute {
-  route: string;
-  component?: string | null;
-  tables: string[];
-}
+const architecture = record(
+  {
+    component_name: text,
+    depends_on: records(record({ component: text, edge_kinds: texts })),
+    depended_on_by: records(record({ component: text })),
+    data: records(record({ table: text, access: texts }, { schema: nullable(ifRecord(tableSchema)) })),
+    functions: records(record({ name: text, kind: text }, { purpose: nullableText })),
+    /** More functions exist than are listed. */
+    functions_truncated: flag,
+  },
+  { api_calls: optional(records(apiCall)) },
+);
+export interface ArchitectureContext extends ReturnType<typeof architecture> {}
 
-export interface FeatureContext {
+const activeFeature = record(
+  {
+    title: text,
+    id: text,
+    /** How it was matched. */
+    via: text,
+    doc_pointer: orNull(record({ document_id: text }, { stale_since: nullableText })),
+    attachments: record({ total: number }),
+    summary: text,
+    members: records(record({ kind: text, title: text, id: text })),
+  },
+  { doc_digest: nullableText },
+);
+export interface ActiveFeature extends ReturnType<typeof activeFeature> {}
+
+const featureContext = record({
   /** "pointer", "full" or another value. */
-  mode: string;
+  mode: text,
   /** The project's word for a feature. */
-  noun: string;
-  total_active: number;
-  proposed_count: number;
-  active: ActiveFeature | null;
-  features: { id: string; title: string; status: string }[];
-}
+  noun: text,
+  total_active: number,
+  proposed_count: number,
+  active: orNull(activeFeature),
+  features: records(record({ id: text, title: text, status: text })),
+});
+export interface FeatureContext extends ReturnType<typeof featureContext> {}
 
-export interface ActiveFeature {
-  title: string;
-  id: string;
-  /** How it was matched. */
-  via: string;
-  doc_pointer: { document_id: string; stale_since?: string | null } | null;
-  attachments: { total: number };
-  summary: string;
-  doc_digest?: string | null;
-  members: { kind: string; title: string; id: string }[];
-}
+const deployInProgress = record(
+  { session_short: text, task: text },
+  { component: nullableText, minutes_ago: optionalNumber },
+);
+export interface DeployInProgress extends ReturnType<typeof deployInProgress> {}
 
-/** Whose session an activity entry tells of. */
-export interface Actor {
-  same_user?: boolean;
-  session_short?: string | null;
-  agent_kind?: string | null;
-}
-
-export interface DeployInProgress {
-  session_short: string;
-  component?: string | null;
-  minutes_ago?: number;
-  task: string;
-}
-
-export interface QueuedDeploy {
+const parkedDeploy = {
   /** "ready" once the lease is free. */
-  status: string;
-  minutes_queued: number;
-  release_id?: string | null;
-  service?: string | null;
+  status: text,
+  minutes_queued: number,
   /** The parked command line. */
-  task: string;
-  git_sha?: string | null;
-}
+  task: text,
+};
+const release = { release_id: nullableText, service: nullableText };
 
-export interface DeployWaiter extends Omit<QueuedDeploy, 'git_sha'> {
-  session_short: string;
-}
+const deployWaiter = record({ ...parkedDeploy, session_short: text }, release);
+export interface DeployWaiter extends ReturnType<typeof deployWaiter> {}
 
+const queuedDeploy = record(parkedDeploy, { ...release, git_sha: nullableText });
+export interface QueuedDeploy extends ReturnType<typeof queuedDeploy> {}
+
+const workInFlight = record(
+  { state: text, number, title: text, similarity: number, repo_full_name: text, age_days: number },
+  {
+    author_login: nullableText,
+    head_ref: nullableText,
+    url: nullableText,
+    /** "paths" or "both"; anything else is a similarity match. */
+    match: optionalText,
+    overlap_paths: optional(texts),
+    proposals: optional(records(record({ title: text, kind: text }))),
+  },
+);
 /** A pull request that may already cover the task. */
-export interface WorkInFlight {
-  state: string;
-  number: number;
-  title: string;
-  author_login?: string | null;
-  head_ref?: string | null;
-  url?: string | null;
-  /** "paths" or "both"; anything else is a similarity match. */
-  match?: string;
-  similarity: number;
-  repo_full_name: string;
-  age_days: number;
-  overlap_paths?: string[];
-  proposals?: { title: string; kind: string }[];
-}
+export interface WorkInFlight extends ReturnType<typeof workInFlight> {}
 
-export interface EditConflict {
-  id: string;
-  path: string;
+const editConflict = record({
+  id: text,
+  path: text,
   /** "owner" or another role. */
-  role: string;
-  contender_session_short: string;
-  owner_session_short: string;
-  reason: string;
-}
+  role: text,
+  contender_session_short: text,
+  owner_session_short: text,
+  reason: text,
+});
+export interface EditConflict extends ReturnType<typeof editConflict> {}
 
-export interface CollisionWarning {
-  component?: string | null;
-  guidance: string;
-  entries: (Actor & { minutes_ago?: number; task: string })[];
-}
+const actor = {
+  same_user: optional(flag),
+  session_short: nullableText,
+  agent_kind: nullableText,
+  minutes_ago: optionalNumber,
+};
 
-export interface ConcurrentWork extends Actor {
-  component?: string | null;
-  /** "live" when absent, "open_pr" or another value. */
-  presence?: string;
-  open_pr_number?: number | null;
-  minutes_ago?: number;
-  task: string;
-}
+const recentFileEdit = record({ path: text }, actor);
+export interface RecentFileEdit extends ReturnType<typeof recentFileEdit> {}
+/** Whose session an activity entry tells of, and when. */
+export interface Actor extends Omit<RecentFileEdit, 'path'> {}
 
-export interface RecentFileEdit extends Actor {
-  path: string;
-  minutes_ago?: number;
+const collisionWarning = record(
+  { guidance: text, entries: records(record({ task: text }, actor)) },
+  { component: nullableText },
+);
+export interface CollisionWarning extends ReturnType<typeof collisionWarning> {}
+
+const concurrentWork = record(
+  { task: text },
+  {
+    ...actor,
+    component: nullableText,
+    /** "live" when absent, "open_pr" or another value. */
+    presence: optionalText,
+    open_pr_number: nullable(optionalNumber),
+  },
+);
+export interface ConcurrentWork extends ReturnType<typeof concurrentWork> {}
+
+const bundle = record(
+  { supporting_skills: documents, memory: documents, goals: documents, schemas: documents },
+  {
+    primary_skill: nullable(ifRecord(document)),
+    decisions: optional(documents),
+    open_threads: optional(documents),
+    session_working: optional(documents),
+    pack_context: optional(documents),
+    brand_guidelines: nullable(ifRecord(brandGuidelines)),
+    claim_guardrails: nullable(ifRecord(claimGuardrails)),
+    required_core: optional(documents),
+    required_core_status: optional(requiredCoreReceipt),
+    pinned: optional(documents),
+    architecture: nullable(ifRecord(architecture)),
+    concurrent_work: optional(records(concurrentWork)),
+    collision_warnings: optional(records(collisionWarning)),
+    deploy_in_progress: optional(records(deployInProgress)),
+    deploy_waiters: optional(records(deployWaiter)),
+    queued_deploy: nullable(ifRecord(queuedDeploy)),
+    recent_file_edits: optional(records(recentFileEdit)),
+    edit_conflicts: optional(records(editConflict)),
+    work_in_flight: optional(records(workInFlight)),
+    feature_context: ifRecord(featureContext),
+  },
+);
+/** The selected content, lane by lane. An absent list reads as empty, an absent object as null. */
+export interface ResolveBundle extends ReturnType<typeof bundle> {}
+
+/**
+ * A payload as the renderers may trust it. The service's payloads arrive unchecked and one odd field must not cost a
+ * turn its context, so nothing is refused: a field of the wrong type reads as empty, and unknown fields pass.
+ */
+export const readPayload = record(
+  {
+    bundle,
+    token_budget: record({
+      used: number,
+      limit: number,
+      /** Lower-priority items were dropped. */
+      truncated: flag,
+    }),
+    resolved_at: text,
+  },
+  {
+    /** "reference_only" adds a notice that the memories authorize nothing. */
+    context_policy: optionalText,
+    /** The component that the resolve boosted. */
+    active_component: nullable(ifRecord(record({ name: text }))),
+    /** Carried, never rendered. */
+    active_repo: asGiven,
+    /** Empty or null when the service could not write its audit record; "local" for a payload built here. */
+    audit_id: nullableText,
+    /** Only in the reply of a one-shot resolve. */
+    latency_ms: asGiven,
+  },
+);
+/** What one context resolve yields for one agent turn, in the service's own field names. */
+export interface ResolvePayload extends ReturnType<typeof readPayload> {}
+
+/** Whether there is anything to read at all: a reply without a bundle is a failure, not an empty context. */
+export function hasBundle(payload: unknown): boolean {
+  return isRecord(payload) && isRecord(payload.bundle);
 }

@@ -1,7 +1,7 @@
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { readPayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { frameFor } from './frame.ts';
 import { renderMarkdownForm } from './markdown-form.ts';
-import { readPayload } from './read-payload.ts';
 import { renderTaggedForm } from './tagged-form.ts';
 
 /**

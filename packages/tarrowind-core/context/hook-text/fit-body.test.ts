@@ -174,7 +174,7 @@ function randomPayload(random: Random): ResolvePayload {
     ...Object.fromEntries(lanes.map((lane) => [lane, some(4)])),
     required_core,
     pinned: some(1),
-    required_core_status: random(10) > 0 ? completeReceipt(...idsOf(required_core)) : undefined,
+    ...(random(10) > 0 && { required_core_status: completeReceipt(...idsOf(required_core)) }),
   });
 }
 

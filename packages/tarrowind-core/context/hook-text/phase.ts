@@ -1,7 +1,7 @@
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { hasBundle, readPayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { CODEX_ADDITIONAL_CONTEXT_MAX_BYTES } from '@tarrowind/shared/control-socket/protocol.ts';
 import { bundleItemIds } from '../bundle/bundle-items.ts';
-import { hasBundle, readPayload } from '../bundle/read-payload.ts';
 import { omitFastDelivered } from './after-fast.ts';
 import { type FittedPhase, fitHookEnvelope } from './envelope.ts';
 import type { ContextPhase } from './fit-body.ts';

@@ -1,6 +1,6 @@
 import type { RequiredCoreReceipt, ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { hasBundle } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { idsOf, requiredCoreIds } from '../bundle/bundle-items.ts';
-import { hasBundle } from '../bundle/read-payload.ts';
 import { fits, type Selection } from './budget.ts';
 import { mandatoryContextWithin } from './mandatory-context.ts';
 
@@ -58,7 +58,12 @@ export function legacyFastPayload(reply: ResolvePayload): ResolvePayload {
   const { required_core, required_core_status, pinned } = reply.bundle;
   return {
     ...reply,
-    bundle: { ...emptyOptionalLanes(), required_core: required_core ?? [], required_core_status, pinned: pinned ?? [] },
+    bundle: {
+      ...emptyOptionalLanes(),
+      required_core: required_core ?? [],
+      ...(required_core_status !== undefined && { required_core_status }),
+      pinned: pinned ?? [],
+    },
   };
 }
 

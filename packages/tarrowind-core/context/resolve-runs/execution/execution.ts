@@ -1,4 +1,5 @@
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { isFinalRefusal, offersNoStream, VextalApiError } from '../../../engine/api/errors.ts';
 import { beginWait, isKnownOutage } from '../../../engine/api/known-outage.ts';
 import type { ApiRequestOptions } from '../../../engine/api/requests.ts';
@@ -117,7 +118,7 @@ export class Execution {
       trace_id: run.trace_id,
       account_id: accountId,
       project_id: projectId,
-      timing: { total_ms: countOf(answer?.latency_ms?.total), cache: 'cold' },
+      timing: { total_ms: countOf(fieldsOf(answer?.latency_ms).total), cache: 'cold' },
       metrics: { db_calls: 0 },
     };
     await this.#apply({ ...facts, type: 'hot', payload: legacyFastPayload(answer) });

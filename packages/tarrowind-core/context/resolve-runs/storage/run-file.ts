@@ -1,8 +1,8 @@
 /** A run as the bytes of its file, and back. */
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { hasBundle } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import type { ResolvePhaseResult } from '@tarrowind/shared/control-socket/resolve-replies.ts';
 import { fieldsOf, isFilled, isRecord, textsOf } from '@tarrowind/shared/json.ts';
-import { hasBundle } from '../../bundle/read-payload.ts';
 import { parseDeliveryReports, parseDeliveryReservations } from '../deliveries/records.ts';
 import { isFiniteNumber, isOptionalText, textOf } from '../requests/fields.ts';
 import { isLookupKey } from '../requests/lookup-key.ts';

@@ -6,8 +6,8 @@ const ENTRY = 'app/main.ts';
 
 /** Building a record's checks costs time and memory, so whoever needs one loads it at its first use. */
 const RECORDS = /^packages\/shared\/(contracts|documents|service-records)\//;
-/** Small functions that lie among the records and build no checks. */
-const PLAIN_HELPERS = /\/documents\/(research-sources|skill-frontmatter|task-origin|visibility)\.ts$/;
+/** It lies among the records and builds no checks. */
+const PLAIN_HELPER = /\/documents\/skill-frontmatter\.ts$/;
 
 /** Each file that is loaded before the app runs, with a way by which it is. */
 function loadedAtStart(sources: Sources, first = ENTRY): Map<string, string> {
@@ -22,7 +22,7 @@ function loadedAtStart(sources: Sources, first = ENTRY): Map<string, string> {
 }
 
 function waysToRecords(loaded: Map<string, string>): string[] {
-  return [...loaded].filter(([path]) => RECORDS.test(path) && !PLAIN_HELPERS.test(path)).map(([, way]) => way);
+  return [...loaded].filter(([path]) => RECORDS.test(path) && !PLAIN_HELPER.test(path)).map(([, way]) => way);
 }
 
 test("the app's start loads nobody else's package", () => {

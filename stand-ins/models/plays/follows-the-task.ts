@@ -1,5 +1,5 @@
 /** The task says what happens, one step a line, as with the stand-in agents. The README lists the steps. */
-import { splitShellCommand } from '@tarrowind/shared/text/shell-words.ts';
+import { splitShellCommand } from '@tarrowind/core/context/bundle/shell-words.ts';
 import { delegation } from '../../agents/delegation.ts';
 import { taskSteps } from '../../agents/task-steps.ts';
 import { words } from '../plan.ts';

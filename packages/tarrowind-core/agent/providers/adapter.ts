@@ -2,7 +2,6 @@
 
 import { effortAllowedForProtocol } from '@tarrowind/shared/agent/views/models.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
-import { oneByOne } from '@tarrowind/shared/async/one-by-one.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { providerBases } from '@tarrowind/shared/build-settings.ts';
@@ -24,6 +23,7 @@ import {
   type StreamOptions,
   type ToolDefinition,
 } from './contract.ts';
+import { oneByOne } from './one-by-one.ts';
 import { protocols } from './protocols/all-protocols.ts';
 import type { ModelCall, Protocol } from './protocols/protocol.ts';
 import { AgentProviderError, failedResponse, providerFailure } from './provider-error.ts';

@@ -1,6 +1,7 @@
 /** A document as a run may rely on it: one exact version, read back from the service. */
-import type { TaskOriginSummary } from '@tarrowind/shared/documents/task-origin.ts';
+
 import type { SourceCurrency } from './source-currency.ts';
+import type { TaskOriginSummary } from './task-origin.ts';
 
 export const CONTEXT_KINDS = ['memory', 'skill', 'goal', 'schema', 'decision'] as const;
 export type ContextKind = (typeof CONTEXT_KINDS)[number];

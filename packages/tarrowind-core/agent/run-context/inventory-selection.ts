@@ -1,8 +1,5 @@
 /** The context of a model's task, or the answer to a lookup in its course, chosen here from the service's inventory. */
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
-import { readResearchSources } from '@tarrowind/shared/documents/research-sources.ts';
-import { describeTaskOrigin } from '@tarrowind/shared/documents/task-origin.ts';
-import { isDocumentVisible } from '@tarrowind/shared/documents/visibility.ts';
 import { textOrNull } from '@tarrowind/shared/json.ts';
 import { compareCodeUnits, compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import type { ServiceDocument } from '../../engine/api/operations/documents.ts';
@@ -15,8 +12,11 @@ import {
 } from './context-inventory.ts';
 import { checkIdentity, type ReadingScope, readBack } from './read-back.ts';
 import { demand } from './reply-checks.ts';
+import { readResearchSources } from './research-sources.ts';
 import { normalizeSourceCurrency, UNAVAILABLE_SOURCE_CURRENCY } from './source-currency.ts';
+import { describeTaskOrigin } from './task-origin.ts';
 import { scoreEntries } from './term-score.ts';
+import { isDocumentVisible } from './visibility.ts';
 
 export type Lookup = { query: string } | { documentId: string };
 

@@ -10,8 +10,8 @@ import type {
   ResolveBundle,
   WorkInFlight,
 } from '@tarrowind/shared/app-records/resolve-payload.ts';
-import { isDeployCommand } from '@tarrowind/shared/text/deploy-command.ts';
 import { actorLabel, around, lineIfAny } from './blocks/text-helpers.ts';
+import { isDeployCommand } from './deploy-command.ts';
 
 /** What other sessions are doing on the project right now, in the Markdown form. */
 export function renderActivitySections(bundle: ResolveBundle): string[] {

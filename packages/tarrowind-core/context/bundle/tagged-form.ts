@@ -5,7 +5,6 @@ import type {
   ResolvePayload,
 } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import type { EnclosingElement } from '@tarrowind/shared/text/enclosing-elements.ts';
-import { PRECEDENCE_NOTE } from '@tarrowind/shared/text/precedence.ts';
 import { renderTaggedArchitecture } from './blocks/architecture.ts';
 import { renderTaggedBrandGuidelines } from './blocks/brand.ts';
 import { renderTaggedDocument } from './blocks/documents.ts';
@@ -15,6 +14,7 @@ import { renderTaggedRequiredCore } from './blocks/required-core.ts';
 import { escapeAttribute } from './blocks/text-helpers.ts';
 import { showsRequiredCore, usesSkills } from './bundle-items.ts';
 import type { Frame } from './frame.ts';
+import { PRECEDENCE_NOTE } from './precedence.ts';
 
 const REFERENCE_ONLY_NOTICE = oneLineElement(
   0,

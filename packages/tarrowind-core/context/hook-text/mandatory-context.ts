@@ -3,9 +3,9 @@ import type {
   RequiredCoreReceipt,
   ResolvePayload,
 } from '@tarrowind/shared/app-records/resolve-payload.ts';
-import { PRECEDENCE_NOTE } from '@tarrowind/shared/text/precedence.ts';
 import { shortProvenanceLine } from '../bundle/blocks/provenance.ts';
 import { collapseSpaces, lineIfAny, pathLabel } from '../bundle/blocks/text-helpers.ts';
+import { PRECEDENCE_NOTE } from '../bundle/precedence.ts';
 import { fits } from './budget.ts';
 
 /** The required core and the pinned directives in as few bytes as they can be told, the same for every host. */

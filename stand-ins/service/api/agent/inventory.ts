@@ -1,5 +1,5 @@
 /** The list of a project's context, and the digests by which a session is bound to it. */
-import { isDocumentVisible } from '@tarrowind/shared/documents/visibility.ts';
+import { isDocumentVisible } from '@tarrowind/core/agent/run-context/visibility.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { z } from 'zod';
 import { CONTEXT_KINDS, type Document, standingOf, versionIdOf } from '../../data/documents.ts';

@@ -1,5 +1,5 @@
 /** A note that a running task leaves: it waits in the inbox, and only a task that completes releases it. */
-import { readTaskOrigin, TASK_ORIGIN_SOURCE } from '@tarrowind/shared/documents/task-origin.ts';
+import { readTaskOrigin, TASK_ORIGIN_SOURCE } from '@tarrowind/core/agent/run-context/task-origin.ts';
 import { z } from 'zod';
 import { addDocument, type Document } from '../../data/documents.ts';
 import { found, json, type Reply } from '../../http/route.ts';

@@ -1,5 +1,5 @@
-import { isRecord, textOrNull } from '../json.ts';
-import { isUuid } from '../text/is-uuid.ts';
+import { isRecord, textOrNull } from '@tarrowind/shared/json.ts';
+import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 
 export const TASK_ORIGIN_KEY = 'task_origin';
 export const TASK_ORIGIN_SOURCE = 'tarrowind_task';

@@ -1,4 +1,4 @@
-import { firstUnits } from './cut-text.ts';
+import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 
 interface Note {
   title: string;

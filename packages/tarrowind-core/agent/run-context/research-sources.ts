@@ -1,4 +1,4 @@
-import { isRecord } from '../json.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
 
 export const RESEARCH_SOURCES_KEY = 'research_sources';
 

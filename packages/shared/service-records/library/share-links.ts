@@ -1,7 +1,8 @@
 /** The links by which a resource is shared in public, and what their holders see. */
-import { list, oneOf, open, text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
-import { ORIGINALS_BUCKET } from '@tarrowind/shared/contracts/library-originals.ts';
+
 import { z } from 'zod';
+import { list, oneOf, open, text, Uuid } from '../../contracts/fields.ts';
+import { ORIGINALS_BUCKET } from '../../contracts/library-originals.ts';
 
 const EmbeddedIds = list(Uuid, 0, 50);
 const EmbeddedVersions = z.record(Uuid, Uuid);

@@ -68,6 +68,13 @@ function circlesIn(sources: Sources): string[] {
   return circles;
 }
 
+/** The files of records that no program reads, of those that lie among the ones in use. */
+function unreadRecords(sources: Sources): string[] {
+  const programs = Object.entries(sources).filter(([path]) => layerOf(path) !== 'unread records');
+  const read = new Set(programs.flatMap(([path, text]) => importsOf(path, text).map(({ target }) => target)));
+  return programs.map(([path]) => path).filter((path) => /\/(contracts|api\/records)\//.test(path) && !read.has(path));
+}
+
 /** Each way by which a page comes to load something that only the main process should. */
 function waysOutOfPages(sources: Sources): string[] {
   const pages = Object.keys(sources).filter((path) => layerOf(path) === 'pages');
@@ -102,6 +109,12 @@ test('finds a circle, even one closed by a type, and takes two ways to one file 
     'app/d.ts': '',
   });
   expect(circles).toEqual(['app/b.ts → app/c.ts → app/b.ts']);
+});
+
+test('records that no program reads yet lie together', () => {
+  expect(unreadRecords(product)).toEqual([]);
+  const readByItsLike = { 'packages/shared/service-records/a.ts': "import '../contracts/b.ts'" };
+  expect(unreadRecords({ ...readByItsLike, 'packages/shared/contracts/b.ts': '' })).toHaveLength(1);
 });
 
 test('no page loads what needs Node, nor the checks of records', () => {

@@ -202,16 +202,19 @@ describe('forgetting', () => {
         for (const one of [all.computer, other, all.computer, other]) await one.sync();
         return all.scene.liveTexts();
       };
-      return { ...all, id: document!.id, passes };
+      return { ...all, other, id: document!.id, passes };
     }
 
     test('is archived once, and comes back when it is taken off the list', async () => {
-      const { standIn, computer, coordinator, id, passes } = await stoppedBefore();
+      const { standIn, computer, other, coordinator, id, passes } = await stoppedBefore();
       await standIn.fault({ method: 'POST', path: '/feryl/lease', status: 503, times: 1 });
       for (const state of ['waiting', 'archived']) expect((await computer.sync()).notes).toMatchObject([{ state }]);
 
-      // Before the other computer hears of it.
+      // Before the other computer hears of it, which only has a pass in an outage.
       await standIn.update('documents', id, { status: 'active' });
+      await standIn.fault({ method: 'GET', path: '/documents', status: 503 });
+      await other.sync();
+      await standIn.clearFaults();
       expect(await passes()).toEqual([fact(1)]);
       await standIn.update('documents', id, { status: 'archived' });
       expect(await passes()).toEqual([]);

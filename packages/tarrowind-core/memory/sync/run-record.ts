@@ -68,7 +68,7 @@ export interface PlannedArchiving {
   kind: 'memory' | 'plan';
   key: string;
   document_id: string;
-  why: 'left_out' | 'merged' | 'deleted' | 'over_cap';
+  why: 'left_out' | 'stopped' | 'merged' | 'deleted' | 'over_cap';
   row?: MemorySyncRow;
 }
 

@@ -17,7 +17,7 @@ export async function archiveDocuments(run: Run, allowance: Allowance): Promise<
     }
     await run.lock?.renew();
     try {
-      if (kind === 'plan' && why === 'deleted') await noteDeleted(run, key);
+      if (why === 'stopped' || (kind === 'plan' && why === 'deleted')) await noteArchiving(run, archiving);
       await options.api.setDocumentStatus(document_id, 'archive');
     } catch (error) {
       if (row) markRow(row, 'error', refusalReason(error));
@@ -32,12 +32,15 @@ export async function archiveDocuments(run: Run, allowance: Allowance): Promise<
   }
 }
 
-/** So that another computer, which may still have the plan, can tell this from what the user archived. */
-async function noteDeleted({ state, options, report, documents, leases }: Run, key: string): Promise<void> {
-  const record = state.docs.plan[key] as MemorySyncDocRecord;
+/** So that other computers can tell this from what the user archived, and what is restored from what still has to go. */
+async function noteArchiving(
+  { state, options, report, documents, leases }: Run,
+  { kind, key }: PlannedArchiving,
+): Promise<void> {
+  const record = state.docs[kind][key] as MemorySyncDocRecord;
   const { document_id, path } = record;
   const document = documents.get(document_id) as LiveDocument;
-  const body = withMetadata({ kind: 'plan', path }, document, { ...customOf(document), vextal_deleted: true });
+  const body = withMetadata({ kind, path }, document, { ...customOf(document), vextal_deleted: true });
   const { project_id } = report;
   record.archived = false;
   await options.api.ferylWriteDocument({ project_id, ...body, fencing_token: leases[0]?.fencing_token });

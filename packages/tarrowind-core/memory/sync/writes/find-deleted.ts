@@ -9,10 +9,10 @@ import { hostReadLimits } from '../../host-files/host-reader.ts';
 import { hasNameOf } from '../../host-files/item-keys.ts';
 import { headingOf, linesOf } from '../../host-files/markdown-text.ts';
 import { lastSourceHash } from '../../store/state.ts';
-import { customOf, documentSources } from '../document-metadata.ts';
+import { documentSources } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { itemsRead, type PlannedArchiving, type Run } from '../run-record.ts';
-import { claimToArchive } from './prepare-archivings.ts';
+import { claimToArchive, isRestored } from './prepare-archivings.ts';
 
 /** What was passed over for one of these was read all the same. */
 const READ: readonly SkipReason[] = ['empty', 'other_root'];
@@ -36,10 +36,8 @@ export async function findDeleted(run: Run, kind: 'memory' | 'plan', needed: num
   const becameOne = Map.groupBy(Object.keys(keys), (itemKey) => keys[itemKey]);
   const missing = Object.entries(run.state.docs[kind]).flatMap(([key, record]) => {
     const document = run.documents.get(record.document_id);
-    // One that has made room before, here or on another computer, is back because the user restored it.
-    const isRestored = record.archived ?? 'vextal_deleted' in customOf(document ?? {});
     // Another computer may have put its own text there since.
-    const isOwn = !isRestored && document?.recordedHash === lastSourceHash(record);
+    const isOwn = !isRestored(record, document) && document?.recordedHash === lastSourceHash(record);
     const isMissing = isOwn && !record.item_keys?.some((itemKey) => present.has(itemKey));
     return isMissing && wasLookedFor(document, becameOne.get(key) ?? [], folders) ? { key, document } : [];
   });

@@ -3,10 +3,9 @@
  * again, to be archived again.
  */
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
-import { clockLagMs } from '@tarrowind/shared/network/service-clock.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
-import { lastSourceHash } from '../../store/state.ts';
-import { documentHosts, documentSources, isFrozenDocument } from '../document-metadata.ts';
+import { lastSourceHash, type MemorySyncDocRecord } from '../../store/state.ts';
+import { customOf, documentHosts, documentSources, isFrozenDocument } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { markRow, newRow } from '../report.ts';
 import { itemsRead, type Run } from '../run-record.ts';
@@ -66,22 +65,25 @@ export function preparePlanArchivings(run: Run): void {
 }
 
 /**
- * What was not to be shared any more, the previous version left live. It goes once: whatever has been archived or touched
- * since the last pass here is in the user's hands, who may have restored it.
+ * What was not to be shared any more, the previous version left live. It goes once: one that has been away is there because
+ * the user restored it.
  */
 function archiveStopped(run: Run, abandoned: readonly string[]): void {
   const { documents, state, suppressions = [] } = run;
   const stopped = new Set(suppressions.flatMap((one) => (one.reason === 'stop_sharing' ? one.content_hash : [])));
   if (!run.pulled || stopped.size === 0) return;
-  const lastRunAt = Date.parse(state.cadence.lastRunAt ?? '') + clockLagMs(run.now());
   for (const key of abandoned) {
     const record = state.docs.memory[key];
     const document = documents.get(record?.document_id);
     if (!record || !stopped.has(document?.recordedHash ?? lastSourceHash(record))) continue;
-    if (document && Date.parse(document.updated_at) <= lastRunAt)
-      archiveNote(run, key, 'left_out', record.item_keys ?? []);
+    if (document && !isRestored(record, document)) archiveNote(run, key, 'stopped', record.item_keys ?? []);
     else delete state.docs.memory[key];
   }
+}
+
+/** Whether it is back although it had to go before, here or on another computer. */
+export function isRestored({ archived }: MemorySyncDocRecord, document: LiveDocument | undefined): boolean {
+  return archived ?? 'vextal_deleted' in customOf(document ?? {});
 }
 
 /** Its text may be that of another source by now: one in another checkout, or of an agent that is switched off. */
@@ -100,7 +102,7 @@ function tellsWhatIsShared(run: Run, key: string, leftOut: readonly string[]): b
   return tellers.length > 0 && !tellers.some(({ p }) => files.includes(p));
 }
 
-function archiveNote(run: Run, key: string, why: 'left_out' | 'merged', item_keys: string[]): void {
+function archiveNote(run: Run, key: string, why: 'left_out' | 'stopped' | 'merged', item_keys: string[]): void {
   const document = claimToArchive(run, 'memory', key);
   if (!document) return;
   const row = newRow('memory', key, {
@@ -112,7 +114,7 @@ function archiveNote(run: Run, key: string, why: 'left_out' | 'merged', item_key
   });
   row.document_id = document.id;
   row.path = document.path ?? row.path;
-  markRow(row, 'archived', why);
+  markRow(row, 'archived', why === 'stopped' ? 'left_out' : why);
   run.report.notes.push(row);
   run.archivings.push({ kind: 'memory', key, document_id: document.id, why, row });
 }

@@ -1,3 +1,7 @@
+/**
+ * The context of one turn, as the service sends it. Each record is declared once, by the reader that makes it sound, and
+ * the interface below that names what the reader gives.
+ */
 import { fieldsOf, isRecord } from '../json.ts';
 import {
   asGiven,

@@ -193,7 +193,7 @@ function where(component: string | null | undefined): string {
   return component ? `component "${component}"` : 'project-wide';
 }
 
-function whoAndWhen(entry: Actor & { minutes_ago?: number }): string {
+function whoAndWhen(entry: Actor): string {
   return actorLabel(entry) + ago(entry.minutes_ago);
 }
 

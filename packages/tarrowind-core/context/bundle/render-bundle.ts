@@ -1,5 +1,4 @@
-import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
-import { readPayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { type ResolvePayload, readPayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { frameFor } from './frame.ts';
 import { renderMarkdownForm } from './markdown-form.ts';
 import { renderTaggedForm } from './tagged-form.ts';

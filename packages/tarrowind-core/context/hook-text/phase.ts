@@ -1,5 +1,4 @@
-import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
-import { hasBundle, readPayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { hasBundle, type ResolvePayload, readPayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { CODEX_ADDITIONAL_CONTEXT_MAX_BYTES } from '@tarrowind/shared/control-socket/protocol.ts';
 import { bundleItemIds } from '../bundle/bundle-items.ts';
 import { omitFastDelivered } from './after-fast.ts';

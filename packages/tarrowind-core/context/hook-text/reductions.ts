@@ -1,5 +1,8 @@
-import type { RequiredCoreReceipt, ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
-import { hasBundle } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import {
+  hasBundle,
+  type RequiredCoreReceipt,
+  type ResolvePayload,
+} from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { idsOf, requiredCoreIds } from '../bundle/bundle-items.ts';
 import { fits, type Selection } from './budget.ts';
 import { mandatoryContextWithin } from './mandatory-context.ts';

@@ -1,6 +1,5 @@
 /** A run as the bytes of its file, and back. */
-import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
-import { hasBundle } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { hasBundle, type ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import type { ResolvePhaseResult } from '@tarrowind/shared/control-socket/resolve-replies.ts';
 import { fieldsOf, isFilled, isRecord, textsOf } from '@tarrowind/shared/json.ts';
 import { parseDeliveryReports, parseDeliveryReservations } from '../deliveries/records.ts';

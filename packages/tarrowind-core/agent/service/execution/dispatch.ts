@@ -2,7 +2,6 @@ import { isContextChanged, nativeErrorMessage } from '@tarrowind/shared/agent/er
 import { outsideRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
 import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
-import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import type { Ground } from '../access/ground.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';
 import type { RunContext } from '../context/create-run-context.ts';
@@ -10,20 +9,18 @@ import { closeConversation } from '../records/continuable.ts';
 import type { RunRecords } from '../records/run-records.ts';
 import { isStopped, type NativeRun, type RunAttempt } from '../run/run.ts';
 import { settleHostStop } from '../run/stop-causes.ts';
+import type { CliRuns } from './cli/run-cli.ts';
+import type { ModelRuns } from './model/run-models.ts';
 import type { WorkingTreeReservations } from './working-tree-reservations.ts';
-
-export interface Executor {
-  /** Takes the run to its end state. What it throws ends the run as "error", or as "aborted" after a stop. */
-  execute(run: NativeRun, identity: FolderIdentity): Promise<void>;
-}
 
 export interface DispatcherParts {
   ground: Ground;
   authority: LiveAuthority;
   records: RunRecords;
   reservations: WorkingTreeReservations;
-  cliRuns: Executor;
-  modelRuns: Executor;
+  /** Both take a run to its end state. What they throw ends it as "error", or as "aborted" after a stop. */
+  cliRuns: CliRuns;
+  modelRuns: ModelRuns;
   context: RunContext;
   /** An execution has settled. */
   onEnd(run: NativeRun): void;

@@ -31,7 +31,7 @@ export interface EngineCore {
   features: EngineFeatures;
   singletonLease: InstanceLease;
   tokens: TokenKeeper;
-  /** None of these is to be called before the services start. */
+  /** What follows is answered by `control-room/engine.ts`, and not to be called before the services start. */
   resolveFerylContext: FindFerylContext;
   nativeIdentity: IdentifyFolder;
   registeredWorkspaces(): WorkspaceRecord[];

@@ -10,7 +10,7 @@ import { identityRequests } from '@tarrowind/core/engine/identity/identity-reque
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { FlowChatMessage } from '@tarrowind/shared/contracts/workflows/chats/flow-chat.ts';
-import { AgentControlResult } from '@tarrowind/shared/contracts/workflows/roles/remote-control.ts';
+import { AgentControlResult } from '@tarrowind/shared/contracts/workflows/roles/agent-control.ts';
 import { WorkflowStatus } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import { demo } from '../service/data/demo-ids.ts';
 import type { WorkflowOrders } from '../service/workflows/orders.ts';

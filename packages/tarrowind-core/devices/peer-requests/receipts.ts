@@ -2,7 +2,7 @@
 import type {
   AgentControlRequest,
   AgentControlResult,
-} from '@tarrowind/shared/contracts/workflows/roles/remote-control.ts';
+} from '@tarrowind/shared/contracts/workflows/roles/agent-control.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { RemoteProject } from '../device-service/remote-projects.ts';
 import type { PeerAccess } from './peer-access.ts';

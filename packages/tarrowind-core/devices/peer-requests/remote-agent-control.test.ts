@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { privateModeRemoteText } from '@tarrowind/shared/contracts/workflows/roles/remote-control.ts';
+import { privateModeRemoteText } from '@tarrowind/shared/contracts/workflows/roles/agent-control.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';

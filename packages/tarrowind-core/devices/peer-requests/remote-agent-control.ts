@@ -4,7 +4,7 @@ import {
   AgentControlRequest,
   type AgentControlResult,
   privateModeRemoteText,
-} from '@tarrowind/shared/contracts/workflows/roles/remote-control.ts';
+} from '@tarrowind/shared/contracts/workflows/roles/agent-control.ts';
 import { taskReadTooLargeText } from '@tarrowind/shared/contracts/workflows/roles/task-reads.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -24,7 +24,7 @@ import { REMOTE_CODE, remoteRefusal } from './remote-refusal.ts';
 const LONGEST_LIFE_MS = SHORT_LIFE_MS + WIDE_CLOCK_SKEW_MS;
 const NO_ACCESS = 'Remote access for this project is unavailable. Check its settings on the Mac.';
 
-export interface RemoteControlParts extends OverviewSources {
+export interface RemoteAgentControlParts extends OverviewSources {
   log: Logger;
   now(): number;
   sessions: DeviceSessions;
@@ -33,9 +33,9 @@ export interface RemoteControlParts extends OverviewSources {
 
 /** Answers the requests by which a paired device drives this computer's agents, each one exactly once. */
 export class RemoteAgentControl {
-  readonly #parts: RemoteControlParts;
+  readonly #parts: RemoteAgentControlParts;
 
-  constructor(parts: RemoteControlParts) {
+  constructor(parts: RemoteAgentControlParts) {
     this.#parts = parts;
   }
 

@@ -1,4 +1,4 @@
-import type { AgentControlRequest } from '@tarrowind/shared/contracts/workflows/roles/remote-control.ts';
+import type { AgentControlRequest } from '@tarrowind/shared/contracts/workflows/roles/agent-control.ts';
 import type { NativeAgentService } from '../../../agent/service/native-agent-service.ts';
 import type { RemoteProject } from '../../device-service/remote-projects.ts';
 import type { WorkflowRoles } from '../../device-service/workflow-roles.ts';

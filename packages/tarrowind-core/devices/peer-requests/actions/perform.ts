@@ -1,5 +1,5 @@
 import { RecipientPolicyState } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
-import type { AgentControlRequest } from '@tarrowind/shared/contracts/workflows/roles/remote-control.ts';
+import type { AgentControlRequest } from '@tarrowind/shared/contracts/workflows/roles/agent-control.ts';
 import {
   PersonaChoices,
   RoleApprovalState,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { deeplyNested, describeRecord } from '../../testing/cases.ts';
 import { issuesOf } from '../../testing/issues.ts';
 import { digest, id, letters, offsetTime, times, utcTime } from '../testing/records.ts';
-import { AgentControlRequest, AgentControlResult } from './remote-control.ts';
+import { AgentControlRequest, AgentControlResult } from './agent-control.ts';
 import { RoleReview, WorkflowSetupAction } from './role-setup.ts';
 import { WorkflowChatPage } from './task-conversation.ts';
 import { TaskReadArtifactChunk, TaskReadIndex, TaskReadRequest, TaskReadResultChunk } from './task-reads.ts';

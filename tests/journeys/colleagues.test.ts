@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
 import { TARROWIND_SOCKET_ENV } from '@tarrowind/shared/control-socket/protocol.ts';
@@ -27,7 +27,6 @@ async function startColleague(standIn: StandIn, userId: string, repository: stri
   const app = launchApp({
     home,
     args: [AT_LOGIN],
-    env: { VEXTAL_PLAN_SETTLE_MS: '0' },
     installation: { runtimeBundle: temporaryFolder() },
     alteredMain: await builtAlteredMain(),
   });
@@ -76,15 +75,17 @@ test("colleagues who share a repository and a project lose no link, rule or step
   const planFile = join('.claude/plans', planFileName(plan!.id, plan!.title)!);
   appendFileSync(join(ana.home, planFile), '- [x] Of Ana');
   appendFileSync(join(ben.home, planFile), '- [x] Of Ben');
+  // Only hers has settled. Of two steps sent in the same instant, the service would keep the later one alone.
+  utimesSync(join(ana.home, planFile), 0, 0);
   await bothSync();
-  // Whoever came second is told where their step is.
-  const setAside = [ana, ben].flatMap(({ app, home }) =>
-    app.desktop.asked().flatMap((asked) => {
+  const setAside = () =>
+    ben.app.desktop.asked().flatMap((asked) => {
       const file = asked.kind === 'notice' && /~(\S+unsent-\w+)/.exec(asked.body)?.[1];
-      return file ? [readFileSync(join(home, file), 'utf8')] : [];
-    }),
-  );
-  const [{ body } = { body: '' }] = await standIn.read('documents', { id: plan!.id });
-  expect([body, ...setAside].map((text) => /Of \w+/.exec(text)?.[0]).sort()).toEqual(['Of Ana', 'Of Ben']);
+      return file ? [readFileSync(join(ben.home, file), 'utf8')] : [];
+    });
+  await expect.poll(setAside).toEqual([expect.stringContaining('Of Ben')]);
+  expect(await standIn.read('documents', { id: plan!.id })).toMatchObject([
+    { body: expect.stringContaining('Of Ana') },
+  ]);
   expect([ana, ben].flatMap(({ app }) => [app.output, ...strayFailures(app)])).toEqual(['', '']);
 });

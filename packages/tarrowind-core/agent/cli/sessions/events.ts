@@ -42,15 +42,17 @@ export class SessionProgress {
     return { status: this.status, turn_id: this.turn };
   }
 
-  /** Forgets how the last turn went. */
-  clearOutcome(): void {
+  /** Before the message that begins a turn goes out. Forgets how the last one went. */
+  leaveLastTurn(): void {
+    // Systems tell a start only roughly, so what the last turn started at its very end can seem younger than that end.
+    if (this.status === 'idle') this.#programs?.turnFinished();
     this.#outcome = 'unknown';
     this.#turnHadError = false;
   }
 
   /** For the agents that give their turns no id. */
   beginTurn(): string {
-    this.clearOutcome();
+    this.leaveLastTurn();
     this.status = 'running';
     this.turn = randomUUID();
     return this.turn;

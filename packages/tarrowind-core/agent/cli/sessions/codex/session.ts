@@ -186,7 +186,7 @@ export class CodexSession implements CliSession {
   async #startTurn(message: object): Promise<unknown> {
     const { model, effort } = this.#options.selection ?? {};
     this.#thread.countAnew();
-    this.#progress.clearOutcome();
+    this.#progress.leaveLastTurn();
     return fieldsOf((await this.#request('turn/start', { ...message, model, effort })).turn).id;
   }
 

@@ -1,6 +1,11 @@
+import { spawn } from 'node:child_process';
 import { Readable } from 'node:stream';
 import { finished } from 'node:stream/promises';
-import { expect, test } from 'vitest';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { FAMILY_VARIABLE } from '@tarrowind/shared/processes/process-family.ts';
+import { stillRunning, uniqueSleep } from '@tarrowind/shared/testing/running-sleeps.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { AgentPrograms } from '../agent-programs.ts';
 import { actionText } from '../approval-queue.ts';
 import type { SessionEvent } from '../contract.ts';
 import { SessionProgress } from '../events.ts';
@@ -32,6 +37,29 @@ test('the same words are reported once in a turn, unless they were cut', () => {
   progress.beginTurn();
   progress.reportAssistant('Done.');
   expect(events.map(({ truncated }) => truncated)).toEqual([undefined, true, undefined]);
+});
+
+test('what runs when a message goes out does not end with it, unless a failed turn has left it', async () => {
+  const programs = new AgentPrograms();
+  const progress = new SessionProgress({ onEvent() {}, programs });
+  const [server, own] = [uniqueSleep(), uniqueSleep()];
+  const start = async (command: string) => {
+    const env = { ...process.env, [FAMILY_VARIABLE]: programs.family };
+    const child = spawn('sh', ['-c', `exec ${command}`], { env });
+    onTestFinished(() => void child.kill());
+    await sleep(50);
+  };
+  progress.beginTurn();
+  progress.endTurn('idle');
+  // As if started in the very moment in which the turn ended.
+  await start(server);
+  progress.beginTurn();
+  await start(own);
+  progress.endTurn('error');
+  progress.beginTurn();
+  progress.endTurn('error');
+  await programs.endUnfinished();
+  expect(stillRunning(server, own)).toEqual([server]);
 });
 
 test('lines are whole however they arrive, and one that is too long costs only itself', async () => {

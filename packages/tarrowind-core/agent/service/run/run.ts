@@ -128,6 +128,8 @@ export interface RunAttempt {
   /** Why a live check last failed for lack of access. */
   accessCause?: RunStopCause | undefined;
   cliSession?: CliSession | undefined;
+  /** Resolves when the text holds all that the session has said by now. */
+  sessionHeard?(): Promise<void>;
   /** The coding action of a model that waits for the user. */
   approval?: { view: WaitingApproval; answer(allowed: boolean): void } | undefined;
   /** Its agent or its first call to a model has begun: from then on an outage is waited out. */

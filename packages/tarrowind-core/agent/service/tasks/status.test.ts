@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setImmediate } from 'node:timers/promises';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
@@ -153,6 +154,16 @@ test('a usage report whose reply was lost is confirmed by a later look, and coun
   await status(runId);
   expect([(await standIn.requests({ path: usage })).length, (await standIn.read('usage')).length]).toEqual([2, 1]);
   await expect(handlers['agent.resume']({ runId, cwd })).rejects.toHaveProperty('code', 'NATIVE_CLI_REVIEW');
+});
+
+test('a question never comes before the words that led to it', async () => {
+  standInAgents();
+  const { saveCliAgent, startTask, status, answer } = await startAgent();
+  const runId = await startTask(await saveCliAgent('codex'), 'say: walrus\nrun: echo a > a.txt');
+  let seen = await status(runId);
+  for (; !seen.approval; seen = await status(runId)) await setImmediate();
+  expect(seen.text).toBe('walrus');
+  await answer(runId, 'deny');
 });
 
 test('a run and its question belong to their folder and their turn', async () => {

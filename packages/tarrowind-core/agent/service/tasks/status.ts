@@ -36,6 +36,9 @@ export class RunStatuses {
     const run = await this.#authorized(runId, cwd);
     if (!isUnderWay(run.snapshot)) await this.#settle(run);
 
+    const asked = waitingApproval(run);
+    // The text is to hold the words that led to it.
+    if (asked) await run.attempt.sessionHeard?.();
     const { creditFunding, ...snapshot } = structuredClone(run.snapshot);
     const status: RunStatus = {
       ...snapshot,
@@ -56,13 +59,13 @@ export class RunStatuses {
     }
     await this.#authorized(runId, cwd);
 
-    if (status.state !== 'running' || !waitingApproval(run)) return status;
+    if (!asked) return status;
+    const stillAsks = () => waitingApproval(run)?.id === asked.id;
     // A run that the user has just stopped fails this check; its status is still to be told, without the question.
     await memoized(`run-is-live:${run.snapshot.id}`, () => authority.check(run)).catch((failure) => {
-      if (waitingApproval(run)) throw failure;
+      if (stillAsks()) throw failure;
     });
-    const approval = waitingApproval(run);
-    return approval ? { ...status, approval } : status;
+    return stillAsks() ? { ...status, approval: asked } : status;
   }
 
   /** An execution watches its own authority, so its polls need not all go to the disk for that. */

@@ -169,6 +169,7 @@ export class CliTask {
     // A session that comes too late was never started, and so needs no closing.
     const session = await unlessAborted(creating, this.#stop);
     this.#session = run.attempt.cliSession = session;
+    run.attempt.sessionHeard = () => this.#events.handled();
     await this.#watch.check();
     run.cli.dispatched = true;
     run.snapshot.state = 'running';

@@ -72,6 +72,8 @@ export class Engine {
 
   readonly #core: EngineCore;
   readonly #timers: NodeJS.Timeout[] = [];
+  /** Ends the questions to the service that no step of the stop waits for, such as those of a tick. */
+  readonly #ended = new AbortController();
   #starting: Promise<void> | undefined;
   #socket: ControlSocketServer | undefined;
   #pidFile: string | undefined;
@@ -139,14 +141,14 @@ export class Engine {
     this.plans = new IntegrationPlansFacade(log, this.services.integrations, () => this.#stopped);
     this.status = new StatusFacade(version, tokens, this.services, this.integrations);
     this.account = new AccountFacade(tokens, this.services.workspaces.sync);
-    this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
+    this.privateMode = new PrivateModeFacade(tokens, this.services.agent, this.#ended.signal);
     this.memories = new MemoriesFacade(log, notifier);
     this.nativeMemory = new MemoryTakeoverFacade(log, tokens, this.services.memory.watcher, this.privateMode);
     this.memorySync = new MemorySyncFacade(tokens, this.services, this.privateMode);
     this.projects = new ProjectsFacade(log, this.services);
     this.links = new LinksFacade(log, this.services.workspaces.registry, this.projects);
     this.localSources = new LocalSourcesFacade(this.services.sources.coordinator, this.links);
-    this.nativeAgent = new LocalAgentFacade(tokens, this.services, this.projects);
+    this.nativeAgent = new LocalAgentFacade(tokens, this.services, this.projects, this.#ended.signal);
     this.remoteControl = new RemoteControlFacade(tokens, this.services);
   }
 
@@ -183,6 +185,7 @@ export class Engine {
     await finishRefresh(REFRESH_GRACE_MS).catch((error) =>
       this.log.error(`the renewed token could not be saved; you may have to sign in again: ${errorMessage(error)}`),
     );
+    this.#ended.abort();
     closeIdleConnections();
     // No other instance may start beside a socket that still answers.
     if (socketClosed) {

@@ -21,12 +21,14 @@ export class LocalAgentFacade {
   readonly #tokens: TokenKeeper;
   readonly #services: EngineServices;
   readonly #projects: ProjectsFacade;
+  readonly #ended: AbortSignal;
   #nativeSessionGeneration = 0;
 
-  constructor(tokens: TokenKeeper, services: EngineServices, projects: ProjectsFacade) {
+  constructor(tokens: TokenKeeper, services: EngineServices, projects: ProjectsFacade, ended: AbortSignal) {
     this.#tokens = tokens;
     this.#services = services;
     this.#projects = projects;
+    this.#ended = ended;
   }
 
   /** The user signed out: no identity made so far holds any longer, even if the same user signs in again. */
@@ -43,6 +45,7 @@ export class LocalAgentFacade {
       resolveWorkspace: (path: string) => registry.resolveWorkspace(path),
       sessionGeneration: () => this.#nativeSessionGeneration,
       agent: this.#services.agent,
+      ended: this.#ended,
     };
     return (await identities()).nativeIdentity(sources, folder);
   }

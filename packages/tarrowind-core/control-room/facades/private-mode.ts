@@ -22,12 +22,14 @@ const HOUR_MS = 60 * 60_000;
 export class PrivateModeFacade {
   readonly #tokens: TokenKeeper;
   readonly #agent: EngineServices['agent'];
+  readonly #ended: AbortSignal;
   #privateModeCache: { at: number; accountId: string; state: PrivateModeState } | undefined;
   #changes = 0;
 
-  constructor(tokens: TokenKeeper, agent: EngineServices['agent']) {
+  constructor(tokens: TokenKeeper, agent: EngineServices['agent'], ended: AbortSignal) {
     this.#tokens = tokens;
     this.#agent = agent;
+    this.#ended = ended;
   }
 
   /** Screens ask often, so an answer is kept for a minute unless a fresh one is wanted. */
@@ -38,7 +40,8 @@ export class PrivateModeFacade {
     if (!fresh && cached && ageOf(cached.at) < CACHE_MS) return cached.state;
 
     const changesBefore = this.#changes;
-    const reply = await (await createAccountApiClient(accountId)).getPrivateMode({ accountId });
+    const api = await createAccountApiClient(accountId);
+    const reply = await api.getPrivateMode({ accountId, signal: this.#ended });
     // A reply that the user's own switch has overtaken would show the opposite of the truth for a minute.
     const overtaking = this.#changes !== changesBefore && this.#cacheOf(accountId);
     if (overtaking) return overtaking.state;

@@ -111,6 +111,18 @@ test('an identity ends with its folder’s link, and with its sign-in even when 
   expect(await standIn.requests({ path: STATUS })).toEqual([]);
 });
 
+test('a question for which no stop waits ends with the engine', async () => {
+  const { standIn, engine, identify } = await inTeamFolder();
+  const path = '/account/private-mode';
+  await standIn.fault({ path, delayMs: 600_000 });
+  const asked = Promise.allSettled([identify(), engine.privateMode.getPrivateMode()]);
+  await expect.poll(() => standIn.requests({ path })).toHaveLength(3);
+  await engine.stop();
+  await standIn.clearRequests();
+  expect(await asked).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
+  expect(await standIn.requests()).toEqual([]);
+});
+
 test('one request asks the service once, however often it checks', async () => {
   const { standIn, identify } = await inTeamFolder();
   await identify();

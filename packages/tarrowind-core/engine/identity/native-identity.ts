@@ -27,6 +27,8 @@ export interface IdentitySources {
   /** Grows at every sign-out. */
   sessionGeneration(): number;
   agent: SuspendsRuns | undefined;
+  /** Fires when the engine has stopped. */
+  ended: AbortSignal;
 }
 
 const signInRequired = () => nativeCodeError('NATIVE_SIGN_IN_REQUIRED');
@@ -76,7 +78,7 @@ export async function nativeIdentity(sources: IdentitySources, folder: string): 
     });
   };
 
-  const api = new ApiClient({ baseUrl, accountId, getAccessToken: tokenAfter(assertSignIn) });
+  const api = new ApiClient({ baseUrl, accountId, getAccessToken: tokenAfter(assertSignIn), signal: sources.ended });
   const claimed = { accountId, loginAccountId: login.account_id, projectId, subject: login.auth0_sub };
   const key = JSON.stringify([
     'native-identity',

@@ -1,4 +1,4 @@
-import { watch as nodeWatch, statSync } from 'node:fs';
+import { watch as nodeWatch, type Stats, statSync, unwatchFile, watchFile } from 'node:fs';
 import { basename } from 'node:path';
 import { isSameFile, isSameFolder } from './link-status.ts';
 
@@ -54,4 +54,12 @@ export function watch(
     // No other folder gets its number while it is watched; the time when it was made, any program may change.
     look: () => isInPlace(isSameFile) || lose(),
   };
+}
+
+/** Hears within half a second that a file changed, or a name in a folder. It holds nothing, not even on Windows. */
+export function watchByLooking(path: string, onChange: () => void): Pick<Watch, 'close'> {
+  // Node also tells once that there is nothing.
+  const onLook = (now: Stats, before: Stats) => now.ctimeMs !== before.ctimeMs && onChange();
+  watchFile(path, { interval: 500, persistent: false }, onLook);
+  return { close: () => unwatchFile(path, onLook) };
 }

@@ -1,8 +1,8 @@
-import fs, { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs, { appendFileSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { watchAsOnWindows } from '@tarrowind/shared/testing/windows-watches.ts';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { FolderWatch } from './folder-watch.ts';
 
 test('a folder is heard of when it is made, then three levels deep, also when it is made anew', async () => {
@@ -45,24 +45,25 @@ test('what lies beside an awaited folder, or behind a link, is not heard', async
   expect(heard).toBe(1);
 });
 
-test('on Windows people can rename a project, since nothing inside it has a watch of its own', async () => {
+test('on Windows people can rename a project and what is around it, since nothing there is held', async () => {
   watchAsOnWindows();
   const onWindows = await import('./folder-watch.ts');
   const project = join(temporaryFolder(), 'shop');
-  const [worktrees, worktree] = [join(project, '.git', 'worktrees'), join(project, 'trees', 'feature')];
-  for (const folder of [worktrees, worktree]) mkdirSync(folder, { recursive: true });
-  let heard = 0;
-  const watch = new onWindows.FolderWatch(() => heard++);
+  const [worktrees, file] = [join(project, '.git', 'worktrees'), join(project, 'AGENTS.md')];
+  mkdirSync(worktrees, { recursive: true });
+  let heard = false;
+  const watch = new onWindows.FolderWatch(() => {
+    heard = true;
+  });
   onTestFinished(() => watch.follow([]));
-  await watch.follow([worktrees], [join(worktree, 'AGENTS.md')], [worktree, project]);
-  // Where the system itself can't watch a whole tree, Node does it folder by folder.
-  const ours = vi.mocked(fs.watch).mock.calls.filter(([, options]) => Object.hasOwn(Object(options), 'recursive'));
-  expect(ours.map(([folder]) => folder)).toEqual([project]);
-
-  writeFileSync(join(worktree, 'README.md'), '');
-  for (const path of [join(worktree, 'AGENTS.md'), join(worktrees, 'next')]) {
-    heard = 0;
-    writeFileSync(path, '');
-    await expect.poll(() => heard).toBeGreaterThan(0);
-  }
+  const isHeard = (change: () => unknown) => {
+    change();
+    return heard;
+  };
+  await watch.follow([worktrees], [], [project]);
+  await expect.poll(() => isHeard(() => mkdtempSync(join(worktrees, 'next-')))).toBe(true);
+  await watch.follow([], [file], [project]);
+  heard = false;
+  await expect.poll(() => isHeard(() => appendFileSync(file, 'Use tabs.\n'))).toBe(true);
+  expect(fs.watch).not.toHaveBeenCalled();
 });

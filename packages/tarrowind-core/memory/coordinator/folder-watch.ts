@@ -2,9 +2,9 @@ import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
-import { type Watch, watch } from '@tarrowind/shared/files/watch.ts';
+import { type Watch, watch, watchByLooking } from '@tarrowind/shared/files/watch.ts';
 
-/** On Windows nobody can rename a folder while one inside it is watched. There, one watch can hear of all below it. */
+/** On Windows nobody can rename a folder while one inside it is watched. So what lies in a project is looked at there. */
 const HOLDS_FOLDERS_ABOVE = process.platform === 'win32';
 const LEVELS = 3;
 /** For each agent's folder. The system has only so many watches to give, and the regular pass finds the rest. */
@@ -17,7 +17,7 @@ const MOST_WATCHES = 500;
 export class FolderWatch {
   readonly #onChange: () => void;
   readonly #levels: number;
-  #watchers: Watch[] = [];
+  #watchers: Pick<Watch, 'close'>[] = [];
 
   constructor(onChange: () => void, levels = LEVELS) {
     this.#onChange = onChange;
@@ -31,21 +31,14 @@ export class FolderWatch {
    */
   async follow(folders: string[], files: string[] = [], projects: string[] = []): Promise<void> {
     const previous = this.#watchers;
-    this.#watchers = [];
-    const whole = HOLDS_FOLDERS_ABOVE ? this.#watchWhole(projects, [...folders, ...files]) : [];
-    const isHeard = (path: string) => whole.some((project) => isSameOrInside(path, project));
-    for (const folder of folders) if (!isHeard(folder) && !(await this.#watchTree(folder))) this.#awaitName(folder);
-    for (const file of files) if (!isHeard(file)) this.#awaitName(file);
+    const inProject = (path: string) => projects.some((project) => isSameOrInside(path, project));
+    const held = HOLDS_FOLDERS_ABOVE ? [...folders, ...files].filter(inProject) : [];
+    this.#watchers = held.map((path) => watchByLooking(path, this.#onChange));
+    for (const folder of folders) {
+      if (!held.includes(folder) && !(await this.#watchTree(folder))) this.#awaitName(folder);
+    }
+    for (const file of files) if (!held.includes(file)) this.#awaitName(file);
     for (const watcher of previous) watcher.close();
-  }
-
-  /** Those that lie in no other, for what is wanted inside them. Gives those that are there. */
-  #watchWhole(projects: string[], paths: string[]): string[] {
-    const outermost = projects.filter((one) => !projects.some((top) => top !== one && isSameOrInside(one, top)));
-    return [...new Set(outermost)].filter((project) => {
-      const isWanted = (name: string) => paths.some((path) => isSameOrInside(join(project, name), path));
-      return this.#watch(project, isWanted, { recursive: true });
-    });
   }
 
   /** Links inside are not followed. False when the folder is not there. */
@@ -64,16 +57,16 @@ export class FolderWatch {
   /** In the nearest folder above that exists, listens for the one name that leads on. */
   #awaitName(path: string): void {
     const parent = dirname(path);
-    if (parent !== path && !this.#watch(parent, (name) => name === basename(path))) this.#awaitName(parent);
+    if (parent !== path && !this.#watch(parent, basename(path))) this.#awaitName(parent);
   }
 
-  #watch(folder: string, isWanted = (_name: string) => true, options?: { recursive: boolean }): boolean {
+  #watch(folder: string, onlyName?: string): boolean {
     // Windows gives no name when there was too much to tell.
     const onEvent = (name: string | null) => {
-      if (name === null || isWanted(name)) this.#onChange();
+      if (onlyName === undefined || name === null || name === onlyName) this.#onChange();
     };
     try {
-      this.#watchers.push(watch(folder, onEvent, this.#onChange, options));
+      this.#watchers.push(watch(folder, onEvent, this.#onChange));
       return true;
     } catch {
       return false;

@@ -54,9 +54,9 @@ export class HiddenAgentsMd {
   async #look(): Promise<void> {
     const known = await this.#find();
     const worktrees = known.map(({ gitFolder }) => join(gitFolder, 'worktrees'));
-    const checkouts = known.flatMap((repository) => repository.checkouts);
+    const projects = known.flatMap(({ gitFolder, checkouts }) => [gitFolder, ...checkouts]);
     const files = known.flatMap(agentsMdsOf);
-    await this.#watch.follow(worktrees, files, checkouts);
+    await this.#watch.follow(worktrees, files, projects);
     // Only now, or what came in between would be missed.
     const found = await this.#find();
     if (found.flatMap(agentsMdsOf).some((file) => !files.includes(file))) this.#lookSoon();

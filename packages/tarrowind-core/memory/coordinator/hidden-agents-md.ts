@@ -21,13 +21,14 @@ export class HiddenAgentsMd {
   /** All checkouts of the repositories that hide one, and folders that are yet to be looked at. */
   #folders = new Set<string>();
   #timer: NodeJS.Timeout | undefined;
+  #stopped = false;
 
   constructor(log: Logger, onRelease: () => void) {
     this.#log = log;
     this.#onRelease = onRelease;
   }
 
-  /** Never fails. From now on the repositories of these folders are known too. */
+  /** Never fails. From now on the repositories of these folders are watched too. */
   look(folders: string[] = []): Promise<void> {
     return this.#looks.run(async () => {
       for (const folder of folders) this.#folders.add(folder);
@@ -35,13 +36,11 @@ export class HiddenAgentsMd {
     });
   }
 
-  stop(): Promise<void> {
-    return this.#looks.run(async () => {
-      this.#folders.clear();
-      await this.#watch.follow([]);
-      clearTimeout(this.#timer);
-      this.#timer = undefined;
-    });
+  /** Waits for no look: a drive that is away may take a minute to say so. */
+  async stop(): Promise<void> {
+    this.#stopped = true;
+    clearTimeout(this.#timer);
+    await this.#watch.follow([]);
   }
 
   #lookSoon(): void {
@@ -53,6 +52,7 @@ export class HiddenAgentsMd {
 
   async #look(): Promise<void> {
     const known = await this.#find();
+    if (this.#stopped) return;
     const worktrees = known.map(({ gitFolder }) => join(gitFolder, 'worktrees'));
     const projects = known.flatMap(({ gitFolder, checkouts }) => [gitFolder, ...checkouts]);
     const files = known.flatMap(agentsMdsOf);
@@ -74,18 +74,15 @@ export class HiddenAgentsMd {
 
   async #find(): Promise<HidingRepository[]> {
     const found = new Map<string, HidingRepository>();
-    const known = new Set<string>();
+    const checkouts = new Set<string>();
     for (const folder of this.#folders) {
-      if (known.has(folder)) continue;
-      try {
-        const repository = await findHidingRepository(folder);
-        if (repository) found.set(repository.gitFolder, repository);
-        for (const checkout of repository?.checkouts ?? []) known.add(checkout);
-      } catch {
-        known.add(folder); // It may be there the next time.
-      }
+      if (checkouts.has(folder)) continue;
+      // Its drive may be away, and may be back after the next pass.
+      const repository = await findHidingRepository(folder).catch(() => undefined);
+      if (repository) found.set(repository.gitFolder, repository);
+      for (const checkout of repository?.checkouts ?? []) checkouts.add(checkout);
     }
-    this.#folders = known;
+    this.#folders = checkouts;
     return [...found.values()];
   }
 }

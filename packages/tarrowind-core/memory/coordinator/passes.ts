@@ -78,7 +78,8 @@ export class Passes {
   async stop(): Promise<void> {
     this.#schedule.stop();
     this.#stopping.abort();
-    await this.#queue.run(() => Promise.all([this.#watch.follow([]), this.#hiddenAgentsMd.stop()]));
+    await this.#hiddenAgentsMd.stop();
+    await this.#queue.run(() => this.#watch.follow([]));
     this.#stopping = new AbortController();
   }
 
@@ -231,7 +232,7 @@ export class Passes {
 
   async #renewWatches(context: FerylContext | undefined): Promise<void> {
     if (this.#schedule.stopped) return;
-    await this.#hiddenAgentsMd.look(context ? [context.ferylRoot] : []);
+    void this.#hiddenAgentsMd.look(this.#options.workspaces());
     try {
       const workspace = context && { ...context, home: this.#options.home };
       // Not from the state, which may be megabytes to parse.

@@ -1,6 +1,7 @@
 /** What memory sync asks Git about a workspace. */
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { askGit, type GitAnswer } from '@tarrowind/shared/workspace/ask-git.ts';
@@ -102,15 +103,19 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
 
 /** The main checkout of a repository, and the worktrees that are linked to it. */
 export async function checkoutsOf(gitFolder: string): Promise<string[]> {
-  const linked = await readdir(join(gitFolder, 'worktrees')).catch(() => []);
+  const folder = join(gitFolder, 'worktrees');
+  const linked = await readdir(folder).catch(() => []);
   const dotGits = await Promise.all(
-    linked.map(async (name) => {
-      const folder = join(gitFolder, 'worktrees', name);
-      return resolve(folder, (await readFile(join(folder, 'gitdir'), 'utf8').catch(() => '')).trimEnd());
-    }),
+    linked.map(async (name) => resolve(folder, name, await readPointer(join(folder, name, 'gitdir')))),
   );
   // That of a bare clone has no checkout beside it.
   return [gitFolder, ...dotGits].filter((path) => basename(path) === '.git').map((path) => dirname(path));
+}
+
+/** What a file of Git's names. Empty without one. */
+export async function readPointer(path: string): Promise<string> {
+  const read = await readBoundedFileNoFollow(path);
+  return read.kind === 'ok' ? read.text.trimEnd() : '';
 }
 
 /** Asks only once about a repository that stays as it is, so that a pass without news starts no process. */

@@ -44,3 +44,9 @@ test.each<[string, (folder: string, main: string, worktree: string) => string]>(
   await updateExcludeBlock(byGit, { added: ['AGENTS.md'] });
   expect(await findHidingRepository(root)).toMatchObject({ hidden: [byGit] });
 });
+
+test('a pipe in place of `.git` holds nobody up', async () => {
+  const folder = temporaryFolder();
+  execFileSync('mkfifo', [join(folder, '.git')]);
+  expect(await findHidingRepository(folder)).toBeUndefined();
+});

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, closeSync, mkdirSync, openSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fact, SyncScene } from '../testing/sync-scene.ts';
 import { coordinatorOf } from '../testing/test-coordinator.ts';
@@ -73,4 +74,17 @@ test.each<[string, (scene: Scene) => unknown]>([
   writeFileSync(join(repository, file), 'Use tabs.\n');
   await expect.poll(() => git(repository, 'ls-files', '-z', '--others', '--exclude-standard', file)).toBe(`${file}\0`);
   expect(readFileSync(join(repository, file), 'utf8')).toBe('Use tabs.\n');
+});
+
+test('lines that a program appends there one by one all stay', async () => {
+  const { left } = await setUp();
+  const path = join(left, WORKSPACE, 'AGENTS.md');
+  const lines = ['Use tabs.\n', 'Mind the tides.\n', 'Ask first.\n', 'Ship it.\n'];
+  const file = openSync(path, 'a');
+  for (const line of lines) {
+    appendFileSync(file, line);
+    await sleep(200);
+  }
+  closeSync(file);
+  await expect.poll(() => readFileSync(path, 'utf8')).toBe(lines.join(''));
 });

@@ -44,10 +44,8 @@ export class HiddenAgentsMd {
   }
 
   #lookSoon(): void {
-    this.#timer ??= setTimeout(() => {
-      this.#timer = undefined;
-      void this.look();
-    }, LOOK_AFTER_MS).unref();
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.look(), LOOK_AFTER_MS).unref();
   }
 
   async #look(): Promise<void> {

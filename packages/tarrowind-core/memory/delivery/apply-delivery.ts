@@ -29,6 +29,9 @@ const NOT_OWNED = { skipped: 'file is not owned by Vextal Feryl' };
 const UNSAFE_PARENT = { skipped: 'parent is not a plain directory' };
 const NOT_IGNORED = { skipped: 'Git does not ignore it yet' };
 
+/** So long may somebody pause between lines that they append: the next would be lost in the file that was replaced. */
+const PAUSE_MS = 500;
+
 /** A release amid a delivery would publish what that writes next, so each of the two takes its turn here. */
 export const deliveryTurns = new SerialQueue();
 
@@ -79,7 +82,7 @@ export async function releaseAgentsMd(folder: string): Promise<boolean> {
   for (const exclude of (await findHidingRepository(folder))?.hidden ?? []) {
     if (await isAgentsMdOurs(exclude)) continue;
     for (const root of exclude.roots) {
-      const outcome = await editFile(join(root, AGENTS_FILE), withoutSection);
+      const outcome = await editFile(join(root, AGENTS_FILE), withoutSection, PAUSE_MS);
       if (outcome === IN_USE) throw new Failure(openElsewhere.of({ path: AGENTS_FILE }));
     }
     await updateExcludeBlock(exclude, { removed: [AGENTS_FILE] });

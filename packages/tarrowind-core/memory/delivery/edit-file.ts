@@ -35,8 +35,11 @@ type Replaced = false | Skipped | { late: Contents };
 /** Saved again and again, or open in a program that keeps others from replacing it. The next pass tries again. */
 export const IN_USE = { skipped: 'file is being edited' };
 
-/** `edit` may be asked several times, each time with what the file holds by then. */
-export async function editFile(path: string, edit: Edit): Promise<EditOutcome> {
+/**
+ * @param edit may be asked several times, each time with what the file holds by then
+ * @param restMs for how long nobody may have written there
+ */
+export async function editFile(path: string, edit: Edit, restMs = REST_MS): Promise<EditOutcome> {
   for (let look = 0; look < MOST_LOOKS; look++) {
     const found = await probeDeliveryPath(path);
     if (found.kind === 'unusable') return { skipped: found.reason };
@@ -46,7 +49,7 @@ export async function editFile(path: string, edit: Edit): Promise<EditOutcome> {
     if (next === text) return 'unchanged';
     if (isSkipped(next)) return next;
     const replaced =
-      found.kind === 'file' ? await replaceWhenRested(path, next, found) : await create(path, next ?? '');
+      found.kind === 'file' ? await replaceWhenRested(path, next, found, restMs) : await create(path, next ?? '');
     if (!replaced) continue;
     if (isSkipped(replaced)) return replaced;
 
@@ -79,9 +82,14 @@ async function create(path: string, text: string): Promise<Replaced> {
   return (await moveUnlessTaken(temporary.path, path)) && { late: null };
 }
 
-async function replaceWhenRested(path: string, next: Contents, { text, status }: FoundFile): Promise<Replaced> {
+async function replaceWhenRested(
+  path: string,
+  next: Contents,
+  { text, status }: FoundFile,
+  restMs: number,
+): Promise<Replaced> {
   const age = Date.now() - Number(status.mtimeMs);
-  if (Math.abs(age) < REST_MS) await sleep(REST_MS - age);
+  if (Math.abs(age) < restMs) await sleep(restMs - age);
   await using temporary = next === null ? null : await writeBeside(path, next, Number(status.mode) & 0o777);
 
   // An editor that has the file open may go on writing to the old one, so that stays open here too. Not so on Windows:

@@ -1,6 +1,6 @@
 /** Carries out a delivery plan. Every file is judged anew, since it may have changed since the planning. */
 import { readdir } from 'node:fs/promises';
-import { basename, dirname, join, parse } from 'node:path';
+import { basename, dirname, join, parse, resolve } from 'node:path';
 import type { DeliveryResult } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
@@ -10,9 +10,9 @@ import { lockedIndex, openElsewhere } from '@tarrowind/shared/failures/memory.ts
 import { saysTheSame } from '../shared-index/index-body.ts';
 import { type DeliveryOp, type DeliveryPlan, isWrite } from './delivery-plan.ts';
 import { type Edit, type EditOutcome, editFile, IN_USE, removeUnfinishedEdits } from './edit-file.ts';
-import { probeDeliveryPath, toByteText } from './file-text.ts';
+import { probeDeliveryPath, statusOf, toByteText } from './file-text.ts';
 import { IGNORED_PATHS, updateExcludeBlock } from './git-exclude.ts';
-import { isAgentsMdOurs, locateGitExclude } from './git-queries.ts';
+import { type ExcludeLocation, isAgentsMdOurs, locateGitExclude } from './git-queries.ts';
 import { findHidingRepository } from './hiding-repository.ts';
 import { hasManagedSection, stripManagedSections, upsertManagedSection } from './managed-section.ts';
 import {
@@ -64,7 +64,7 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
   }
 
   if (exclude) {
-    const stillThere = (await Promise.all(exclude.roots.map(filesWithIndex))).flat();
+    const stillThere = (await Promise.all(exclude.roots.map((root) => filesWithIndex(root, exclude)))).flat();
     const removed = IGNORED_PATHS.filter((path) => !stillThere.includes(path));
     exclusions.push(await updateExcludeBlock(exclude, { removed, added: ignored }));
   }
@@ -154,7 +154,9 @@ async function removeCopies(path: string): Promise<void> {
 }
 
 /** Also one that a person has made their own: the memories in it are still not for the repository. */
-async function filesWithIndex(root: string): Promise<string[]> {
+async function filesWithIndex(root: string, { prefix }: ExcludeLocation): Promise<string[]> {
+  // Where the folder around a worktree is missing too, its drive may be away, with all that it has.
+  if (!(await statusOf(resolve(root, prefix.replace(/[^/]+/g, '..'), '..')))) return IGNORED_PATHS;
   const found = await Promise.all(IGNORED_PATHS.map((path) => probeDeliveryPath(join(root, path))));
   const hasIndex = (text: string) => bearsOwnedMarker(text) || hasManagedSection(text);
   return IGNORED_PATHS.filter((_, at) => found[at]?.kind === 'file' && hasIndex(found[at].text));

@@ -1,6 +1,15 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, chmodSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
@@ -264,8 +273,14 @@ test('what leaves one worktree stays out of Git in the other', async () => {
   await removeIndexDelivery(worktree);
   expect(untracked(main)).toEqual([]);
 
-  git(main, 'worktree', 'remove', worktree);
+  // Its drive may be away.
+  const [drive, away] = [dirname(worktree), join(dirname(main), 'away')];
+  await deliver(worktree);
+  renameSync(drive, away);
   await removeIndexDelivery(main);
+  renameSync(away, drive);
+  expect(untracked(worktree)).toEqual([]);
+  await removeIndexDelivery(worktree);
   expect(readFileSync(join(main, '.git/info/exclude'), 'utf8')).not.toContain('vextal');
 });
 

@@ -32,12 +32,12 @@ export class FolderWatch {
   async follow(folders: string[], files: string[] = [], projects: string[] = []): Promise<void> {
     const previous = this.#watchers;
     const inProject = (path: string) => projects.some((project) => isSameOrInside(path, project));
-    const held = HOLDS_FOLDERS_ABOVE ? [...folders, ...files].filter(inProject) : [];
-    this.#watchers = held.map((path) => watchByLooking(path, this.#onChange));
+    const lookedAt = HOLDS_FOLDERS_ABOVE ? [...folders, ...files].filter(inProject) : [];
+    this.#watchers = lookedAt.map((path) => watchByLooking(path, this.#onChange));
     for (const folder of folders) {
-      if (!held.includes(folder) && !(await this.#watchTree(folder))) this.#awaitName(folder);
+      if (!lookedAt.includes(folder) && !(await this.#watchTree(folder))) this.#awaitName(folder);
     }
-    for (const file of files) if (!held.includes(file)) this.#awaitName(file);
+    for (const file of files) if (!lookedAt.includes(file)) this.#awaitName(file);
     for (const watcher of previous) watcher.close();
   }
 

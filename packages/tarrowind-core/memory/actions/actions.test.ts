@@ -189,22 +189,6 @@ describe('forgetting', () => {
     expect([report?.suggestions, await scene.liveTexts()]).toEqual([[], [fact(2)]]);
   });
 
-  test('a memory that is not shared any more stays once it is restored, though another computer was off', async () => {
-    const { scene, standIn, computer, key } = await synced();
-    const other = scene.computer();
-    other.remember('refunds', fact(1));
-    await other.sync();
-    const [document] = await scene.documents();
-    await standIn.fault({ path: `/documents/${document!.id}/status`, status: 500 });
-    await expect(forgetSyncedItem(computer, { key, reason: 'stop_sharing' })).rejects.toThrow();
-    await standIn.clearFaults();
-    await computer.sync();
-    expect(await scene.liveTexts()).toEqual([]);
-    await standIn.update('documents', document!.id, { status: 'active' });
-    for (const one of [other, computer, other]) await one.sync();
-    expect(await scene.liveTexts()).toEqual([fact(1)]);
-  });
-
   describe('a memory that the previous version left live, though it was not to be shared any more,', () => {
     async function stoppedBefore() {
       const all = await synced();

@@ -14,7 +14,6 @@ import type { MemorySyncDocRecord, MemorySyncState } from '../store/state.ts';
 import { readMemorySyncState, updateMemorySyncState } from '../store/state-file.ts';
 import { customText, documentSources, isKnownHost } from '../sync/document-metadata.ts';
 import { documentPath } from '../sync/report.ts';
-import { withMark } from '../sync/writes/planned-writes.ts';
 import type { ActionContext } from './action-context.ts';
 
 /** The note, plan or skill to forget, as this computer and the service know it. */
@@ -57,20 +56,12 @@ export async function forgetSyncedItem(
   if (present.length > 0 && (gathers || items.length > 0)) {
     await updateMemorySyncState(context, (latest) => {
       for (const item of present) holdText(latest, item);
-      // If the archiving fails, the next pass sees to it.
-      const record = reason === 'stop_sharing' && key && latest.docs[kind][key];
-      if (record) record.archived = false;
     });
   }
   for (const { host, item_key, content_hash } of sources) {
     await api.ferylSuppress({ project_id, host, item_key, content_hash, note_key: key?.slice(0, 256), reason });
   }
 
-  if (reason === 'stop_sharing' && target?.document && target.document.status !== 'archived') {
-    // Else a computer that is off now would archive it again after the user has restored it.
-    const path = target.document.path ?? documentPath(kind, target.key);
-    await api.ferylWriteDocument({ project_id, ...withMark({ kind, path }, target.document) }).catch(() => {});
-  }
   const fate = target ? await takeAway(context, target, request.deleteDocument) : 'kept';
   if (target && fate !== 'kept') {
     await updateMemorySyncState(context, ({ docs }) => {

@@ -1,9 +1,10 @@
 import { refusalReason } from '../../store/service-refusals.ts';
 import type { MemorySyncDocRecord } from '../../store/state.ts';
+import { customOf } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { markRow } from '../report.ts';
 import { addError, type PlannedArchiving, type Run } from '../run-record.ts';
-import { withMark } from '../writes/planned-writes.ts';
+import { withMetadata } from '../writes/planned-writes.ts';
 import type { Allowance } from './pacing.ts';
 
 export async function archiveDocuments(run: Run, allowance: Allowance): Promise<void> {
@@ -31,7 +32,7 @@ export async function archiveDocuments(run: Run, allowance: Allowance): Promise<
   }
 }
 
-/** The record tells that it has yet to go, should the archiving fail. */
+/** So that other computers can tell this from what the user archived, and what is restored from what still has to go. */
 async function noteArchiving(
   { state, options, report, documents, leases }: Run,
   { kind, key }: PlannedArchiving,
@@ -39,7 +40,7 @@ async function noteArchiving(
   const record = state.docs[kind][key] as MemorySyncDocRecord;
   const { document_id, path } = record;
   const document = documents.get(document_id) as LiveDocument;
-  const body = withMark({ kind, path }, document);
+  const body = withMetadata({ kind, path }, document, { ...customOf(document), vextal_deleted: true });
   const { project_id } = report;
   record.archived = false;
   await options.api.ferylWriteDocument({ project_id, ...body, fencing_token: leases[0]?.fencing_token });

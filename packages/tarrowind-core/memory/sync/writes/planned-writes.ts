@@ -82,14 +82,6 @@ export function withMetadata(
   return { kind, ...atVersion(document), title, path, content, metadata: { custom } };
 }
 
-/** Marked before it is archived, so that other computers can tell it from others that are, and know it once it is restored. */
-export function withMark(
-  row: Pick<MemorySyncRow, 'kind' | 'path'>,
-  document: Pick<LiveDocument, 'id' | 'version_number' | 'title' | 'content' | 'custom'>,
-): PlannedWrite['body'] {
-  return withMetadata(row, document, { ...customOf(document), vextal_deleted: true });
-}
-
 /** Keeps what others put there, but not the freeze, nor that a computer meant to archive it. */
 export function managedMetadata(source: Source, document?: LiveDocument): Record<string, unknown> {
   const { vextal_frozen: _, vextal_deleted: __, ...others } = customOf(document ?? {});

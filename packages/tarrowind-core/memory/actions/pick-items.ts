@@ -7,7 +7,7 @@ import type { HostItem } from '../host-files/host-items.ts';
 import { holdText, shareAgain, tellApart } from '../store/held-texts.ts';
 import type { MemorySyncChoices } from '../store/state.ts';
 import { readMemorySyncState, type SyncWorkspace, updateMemorySyncState } from '../store/state-file.ts';
-import { saidIn } from '../sync/held-back/earlier-texts.ts';
+import { saidIn } from '../sync/held-back/later-wordings.ts';
 
 /** Stores whether items take part in the sync. What is left out is the text, so it is noted beside the key. */
 export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[], pick: ItemPick): Promise<void> {
@@ -43,12 +43,14 @@ export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[
   });
 }
 
-/** Those about texts that an item has words of. */
-function decisionsToldBy(item: HostItem, { heldTexts }: MemorySyncChoices): string[] {
+/** Those about texts that an item has words of, or waits for. */
+function decisionsToldBy(item: HostItem, { heldTexts, undecided }: MemorySyncChoices): string[] {
   const { words, passages } = saidIn(item);
-  return Object.values(heldTexts).flatMap(({ of, trace }) => {
+  const waitsFor = undecided[item.content_hash]?.from ?? [];
+  return Object.entries(heldTexts).flatMap(([hash, { of, trace }]) => {
     const held = marksIn(trace);
-    return Math.max(shareTold(held, passages), shareTaken(held, words)) >= REWORDED ? of : [];
+    const isTold = Math.max(shareTold(held, passages), shareTaken(held, words)) >= REWORDED;
+    return isTold || waitsFor.includes(hash) ? of : [];
   });
 }
 

@@ -24,12 +24,12 @@ export function holdText(choices: Choices, item: HostItem, decision: Partial<Hel
 /** Notes that a text is another than what some decisions were about, though it is like that. */
 export function tellApart(
   { toldApart }: Choices,
-  { item_key, content_hash }: Pick<HostItem, 'item_key' | 'content_hash'>,
+  { item_key, content_hash, body }: Pick<HostItem, 'item_key' | 'content_hash'> & Partial<HostItem>,
   decisions: string[],
 ): void {
   if (decisions.length === 0) return;
-  const { item_keys = [item_key], from = [] } = toldApart[content_hash] ?? {};
-  toldApart[content_hash] = { item_keys, from: [...new Set([...from, ...decisions])] };
+  const { item_keys = [item_key], from = [], trace = body && traceOf(body) } = toldApart[content_hash] ?? {};
+  toldApart[content_hash] = { item_keys, from: [...new Set([...from, ...decisions])], ...(trace && { trace }) };
   for (const hash of Object.keys(toldApart).slice(0, -MOST_WANTED)) delete toldApart[hash];
 }
 

@@ -54,7 +54,7 @@ export interface HeldText {
   left_out?: true;
   /** It was forgotten on another computer, and has not stood here. */
   elsewhere?: true;
-  /** The last pass that looked where it stood found it nowhere, in whichever checkout. */
+  /** The last pass found it nowhere, in whichever checkout. */
   gone?: true;
   /**
    * Where it stood when it was last read. Of a line or group that is gone only the file is left, and "#". None is left
@@ -70,6 +70,8 @@ export interface Relation {
   /** Where it stood first. */
   item_keys: string[];
   from: string[];
+  /** By which it is known again when it has been reworded. What waits has one only if it says much the same as the first. */
+  trace?: string;
 }
 
 /** What the user decided. It holds for the project, in whichever checkout it was said. */
@@ -94,8 +96,8 @@ export interface MemorySyncChoices {
    */
   toldApart: Record<string, Relation>;
   /**
-   * Likewise what waits for the user, since it tells a held-back text beside other things. `from` names the texts that came
-   * together there.
+   * Likewise what waits for the user, since it is like a held-back text or has one in it. `from` names those, the most
+   * likely one first.
    */
   undecided: Record<string, Relation>;
   delivery: { agentsMd: boolean | null; prompt: AgentsMdPrompt };
@@ -113,7 +115,7 @@ export interface MemorySyncState extends MemorySyncChoices {
   project_id: string | null;
   /** The note or plan that each item became, so that keys stay the same from pass to pass. */
   keys: Record<'memory' | 'plan', Record<string, string>>;
-  /** The start of the hash of each text that the last pass found and that did not wait to be sent. Others are new. */
+  /** The start of the hash of each text that the last pass in this checkout found. Others are new. */
   knownTexts: string[] | null;
   docs: Record<SyncKind, Record<string, MemorySyncDocRecord>>;
   /** The records of writes that got no reply: they count once the service lists what was sent. */

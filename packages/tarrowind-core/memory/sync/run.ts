@@ -12,7 +12,7 @@ import { deliverIndex, findDeliveryHosts } from './finish/deliver-index.ts';
 import { addHostRows } from './finish/host-rows.ts';
 import { sendStatusReport } from './finish/status-report.ts';
 import { exchangeSuggestions } from './finish/suggestions.ts';
-import { holdBack, noteKnownTexts } from './held-back/held-back.ts';
+import { holdBack } from './held-back/held-back.ts';
 import { loadService } from './load-service.ts';
 import { matchNotes, matchPlans } from './matching/match-documents.ts';
 import { readSources } from './read-sources.ts';
@@ -76,7 +76,6 @@ async function pass(run: Run): Promise<void> {
   await prepareSkills(run);
 
   await upload(run);
-  noteKnownTexts(run);
   const hosts = await findDeliveryHosts(run);
   await deliveryTurns.run(() => deliverIndex(run, hosts));
   await addHostRows(run, hosts);

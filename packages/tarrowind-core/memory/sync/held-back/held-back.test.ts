@@ -359,7 +359,7 @@ test('a shared skill stays so after work in another checkout, though a like one 
   expect(await scene.liveTexts('skill')).toContainEqual(expect.stringContaining('April'));
 });
 
-test('a memory is shared though it has half of the words that were left out in the folder of another checkout', async () => {
+test('a memory waits that has most of the words left out in the folder of another checkout, and so does a skill', async () => {
   const { scene, computer, coordinator, workIn } = await setUp();
   computer.write('.claude/settings.json', '{}');
   computer.write(`${folderFor(computer, 'shop')}/tests.md`, 'Run the tests with npm test before every push');
@@ -368,9 +368,9 @@ test('a memory is shared though it has half of the words that were left out in t
   const other = 'Run the linter with npm run lint before every push. Then wait for the pipeline, and ask Ann';
   computer.write(`${folderFor(computer, 'clone')}/linter.md`, other);
   await workIn('clone');
-  expect(await scene.liveTexts()).toEqual([other]);
+  expect((await coordinator.syncNow())!.notes).toMatchObject([{ state: 'waiting', reason: 'quotes_held_back' }]);
+  expect(await scene.liveTexts()).toEqual([]);
 
-  // But a skill is the same in all checkouts, and may well have it from there.
   const skill = (more = '') =>
     computer.skill('.claude/skills', 'review', `Ask Ann for a review on Mondays.${more}`, 60);
   skill();
@@ -782,7 +782,7 @@ test('a left-out group may grow while work goes on in another checkout, whose pa
   expect(JSON.stringify(await standIn.requests())).not.toContain('Maria');
 });
 
-test('a text that comes beside a like one that was left out is another', async () => {
+test('what is like a left-out text that still stands waits, in its file and in another, until it is included', async () => {
   const { scene, computer, coordinator } = await setUp();
   lines(computer, leaving('March'), 'Use npm');
   const { notes } = (await coordinator.syncNow())!;
@@ -791,9 +791,52 @@ test('a text that comes beside a like one that was left out is another', async (
     'exclude',
   );
   lines(computer, leaving('March'), 'Use npm', leaving('April'), 'Use npm for all tests of the shop');
-  computer.remember('maria', leaving('May'));
+  const may = computer.remember(
+    'maria',
+    `She told us in confidence: Maria leaves in May. Plan the refunds without her.`,
+  );
+  for (const _firstAndNext of [1, 2]) {
+    const waiting = (await coordinator.syncNow())!.notes.filter(({ reason }) => reason === 'quotes_held_back');
+    expect(waiting).toHaveLength(2);
+    expect(await scene.liveTexts()).toEqual(['Use npm for all tests of the shop']);
+  }
+  await coordinator.setItemPick(may, 'include');
+  expect((await scene.liveTexts()).join()).toMatch(/May.*npm/);
+});
+
+test('what waits because it is like a left-out text is shared once that is', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const march = computer.remember('march', leaving('March'));
+  await coordinator.setItemPick(march, 'exclude');
+  computer.remember('april', leaving('April'));
   await coordinator.syncNow();
-  expect((await scene.liveTexts()).join()).toMatch(/April.*May.*npm/);
+  expect(await scene.liveTexts()).toEqual([]);
+  await coordinator.setItemPick(march, null);
+  expect(await scene.liveTexts()).toEqual([leaving('April'), leaving('March')]);
+});
+
+test('of many notes of one form one is left out and deleted, and only the others that come later are shared', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const log = (day: number) =>
+    computer.remember(
+      `deploy-${day}`,
+      `Deployed version 1.${day}.0 to staging on March ${day}. All tests passed, and Ann watched the error rate.`,
+    );
+  for (let day = 1; day <= 4; day++) log(day);
+  await coordinator.syncNow();
+  await coordinator.setItemPick(log(3), 'exclude');
+  rmSync(join(computer.home, MEMORY_FOLDER, 'deploy-3.md'));
+  await coordinator.syncNow();
+  for (const day of [5, 6]) {
+    log(day);
+    await coordinator.syncNow();
+  }
+  expect(await scene.liveTexts()).toHaveLength(5);
+
+  // But not the one that was left out, in other words.
+  computer.remember('again', 'On March 3, Ann watched the error rate: version 1.3.0 was deployed to staging.');
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toHaveLength(5);
 });
 
 test('a left-out plan is known by few of its wordings, and by its first one, however often it changes', async () => {

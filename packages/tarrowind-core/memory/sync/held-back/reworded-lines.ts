@@ -41,9 +41,8 @@ export async function followRewordedLines({ state, memories, suppressions, docum
     const oldKey = namesakes.find(isSame);
     if (!oldKey) continue;
     namesakes.splice(namesakes.indexOf(oldKey), 1);
-    const [oldSuppression] = forgotten.get(oldKey) ?? [];
-    if (oldSuppression) {
-      const old = forgotten.get(oldKey) ?? [];
+    const old = forgotten.get(oldKey);
+    if (old) {
       suppressions?.push(...old.map((one) => ({ ...one, item_key, forgotten_as: one.forgotten_as ?? oldKey })));
       continue;
     }

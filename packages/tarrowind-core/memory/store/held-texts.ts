@@ -18,7 +18,8 @@ export function holdText(choices: Choices, item: HostItem, decision: Partial<Hel
   heldTexts[content_hash] = { of, ...(left_out && { left_out }), item_keys, trace: known?.trace ?? traceOf(body) };
   delete choices.sharedAgain[content_hash];
   delete choices.toldApart[content_hash];
-  delete choices.undecided[content_hash];
+  // What is forgotten while it waits goes on waiting if the service never hears of that.
+  if (left_out) delete choices.undecided[content_hash];
 }
 
 /** Notes that a text is another than what some decisions were about, though it is like that. */

@@ -72,7 +72,7 @@ export class Engine {
 
   readonly #core: EngineCore;
   readonly #timers: NodeJS.Timeout[] = [];
-  /** Ends the questions to the service that no step of the stop waits for, such as those of a tick. */
+  /** Keeps what no step of the stop waits for, such as a tick, from asking the service anything more. */
   readonly #ended = new AbortController();
   #starting: Promise<void> | undefined;
   #socket: ControlSocketServer | undefined;
@@ -185,7 +185,7 @@ export class Engine {
     await finishRefresh(REFRESH_GRACE_MS).catch((error) =>
       this.log.error(`the renewed token could not be saved; you may have to sign in again: ${errorMessage(error)}`),
     );
-    this.#ended.abort();
+    this.#ended.abort(new Error('Tarrowind has stopped.'));
     closeIdleConnections();
     // No other instance may start beside a socket that still answers.
     if (socketClosed) {

@@ -40,8 +40,8 @@ export class PrivateModeFacade {
     if (!fresh && cached && ageOf(cached.at) < CACHE_MS) return cached.state;
 
     const changesBefore = this.#changes;
-    const api = await createAccountApiClient(accountId);
-    const reply = await api.getPrivateMode({ accountId, signal: this.#ended });
+    const api = await createAccountApiClient(accountId, { ended: this.#ended });
+    const reply = await api.getPrivateMode({ accountId });
     // A reply that the user's own switch has overtaken would show the opposite of the truth for a minute.
     const overtaking = this.#changes !== changesBefore && this.#cacheOf(accountId);
     if (overtaking) return overtaking.state;

@@ -2,15 +2,18 @@ import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { ApiClient } from '../api/client.ts';
-import type { SessionMode } from '../api/write-gates.ts';
+import type { ApiClientConfig } from '../api/requests.ts';
 import { apiBaseUrl, readAccountConfig } from './account-config.ts';
 import { accessTokenForConfig } from './token-store.ts';
 
 const PROBE_TIMEOUT_MS = 15_000;
 
 /** A client for the calls about an account as a whole. Each request goes out as whoever is signed in by then. */
-export async function createAccountApiClient(accountId: string, mode: SessionMode = {}): Promise<ApiClient> {
-  return new ApiClient({ baseUrl: await resolveApiBaseUrl(), accountId, getAccessToken: signedInAccessToken, ...mode });
+export async function createAccountApiClient(
+  accountId: string,
+  more: Partial<ApiClientConfig> = {},
+): Promise<ApiClient> {
+  return new ApiClient({ baseUrl: await resolveApiBaseUrl(), accountId, getAccessToken: signedInAccessToken, ...more });
 }
 
 export async function resolveApiBaseUrl(): Promise<string> {

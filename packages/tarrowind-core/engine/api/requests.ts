@@ -27,8 +27,8 @@ export interface ApiClientConfig extends SessionMode {
   /** Of one attempt. */
   requestTimeoutMs?: number | undefined;
   retryBaseDelayMs?: number | undefined;
-  /** Ends a request that is given none of its own, unless its reply is a stream. */
-  signal?: AbortSignal | undefined;
+  /** Once it has fired, nothing more is asked, nor asked again. */
+  ended?: AbortSignal | undefined;
 }
 
 export interface ApiRequestOptions extends AgentIdentity {
@@ -183,21 +183,21 @@ export class ApiRequests {
 
   async #exchange({ url, init }: PreparedRequest, options: ApiRequestOptions): Promise<WholeReply> {
     const retries = init.method === 'GET' ? (options.maxRetries ?? this.#config.maxRetries ?? DEFAULT_RETRIES) : 0;
-    const signal = options.signal ?? this.#config.signal;
     for (let number = 1; ; number++) {
+      this.#config.ended?.throwIfAborted();
       const mayRetry = number <= retries;
-      const attempt = new Attempt(url, this.timeoutMs(options), signal);
+      const attempt = new Attempt(url, this.timeoutMs(options), options.signal);
       const askedAt = Date.now();
       try {
         const response = await attempt.send(init);
         const bytes = await response.bytes();
         if (!mayRetry || !RETRIED_STATUSES.has(response.status)) return { ...response, bytes, askedAt };
       } catch (failure) {
-        if (!mayRetry || signal?.aborted || !isTransientFetchError(failure)) throw attempt.noReply(failure);
+        if (!mayRetry || options.signal?.aborted || !isTransientFetchError(failure)) throw attempt.noReply(failure);
       } finally {
         attempt.end();
       }
-      await pause(this.backoffMs(number), signal);
+      await pause(this.backoffMs(number), options.signal);
     }
   }
 }

@@ -111,10 +111,10 @@ test('an identity ends with its folder’s link, and with its sign-in even when 
   expect(await standIn.requests({ path: STATUS })).toEqual([]);
 });
 
-test('a question for which no stop waits ends with the engine', async () => {
+test('a question for which no stop waits is not repeated after it', async () => {
   const { standIn, engine, identify } = await inTeamFolder();
   const path = '/account/private-mode';
-  await standIn.fault({ path, delayMs: 600_000 });
+  await standIn.fault({ path, delayMs: 500, status: 503 });
   const asked = Promise.allSettled([identify(), engine.privateMode.getPrivateMode()]);
   await expect.poll(() => standIn.requests({ path })).toHaveLength(3);
   await engine.stop();

@@ -78,7 +78,7 @@ export async function nativeIdentity(sources: IdentitySources, folder: string): 
     });
   };
 
-  const api = new ApiClient({ baseUrl, accountId, getAccessToken: tokenAfter(assertSignIn), signal: sources.ended });
+  const api = new ApiClient({ baseUrl, accountId, getAccessToken: tokenAfter(assertSignIn), ended: sources.ended });
   const claimed = { accountId, loginAccountId: login.account_id, projectId, subject: login.auth0_sub };
   const key = JSON.stringify([
     'native-identity',

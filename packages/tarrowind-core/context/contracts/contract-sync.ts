@@ -3,13 +3,13 @@ import { ageOf } from '@tarrowind/shared/age.ts';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
-import { FailureNews } from '@tarrowind/shared/logging/failure-news.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { isPrivateAccount } from '../../engine/account/session-mode.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import { apiErrorStatus } from '../../engine/api/errors.ts';
+import { FailureNews } from '../failure-news.ts';
 import { ContractBaselines } from './baselines.ts';
 import { contractTitle, readWorkspaceContract, type WorkspaceContract } from './workspace-contract.ts';
 

@@ -2,8 +2,8 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { askGit } from '@tarrowind/shared/workspace/ask-git.ts';
-import { normaliseBranchName } from '@tarrowind/shared/workspace/git-remote.ts';
 import { readSyncState } from '../state/sync-state.ts';
+import { normaliseBranchName } from '../workspaces/git-remote.ts';
 
 export interface PlanOrigin {
   accountId: string | undefined;

@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import type { SyncStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { FailureNews } from '@tarrowind/shared/logging/failure-news.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
@@ -10,6 +9,7 @@ import { createAccountApiClient } from '../../engine/account/account-clients.ts'
 import { isPrivateAccount, sessionModeOf } from '../../engine/account/session-mode.ts';
 import type { AgentHost } from '../../engine/api/agent-host.ts';
 import { ContractSync, type ContractSyncOptions, type ContractSyncResult } from '../contracts/contract-sync.ts';
+import { FailureNews } from '../failure-news.ts';
 import { planFileNames, unrecordedPlanFiles } from '../plans/plan-copies.ts';
 import { planKey } from '../plans/plan-file.ts';
 import { type KeptText, pullPlans } from '../plans/pull-plans.ts';

@@ -4,7 +4,7 @@ import { dirname, join, resolve, sep } from 'node:path';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { isEmptyGit } from '@tarrowind/shared/workspace/git-identity.ts';
-import { normaliseGitRemote } from '@tarrowind/shared/workspace/git-remote.ts';
+import { normaliseGitRemote } from './git-remote.ts';
 
 const MAX_METADATA_BYTES = 65_536;
 const MAX_CHILDREN = 64;

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
-import { inReadingOrder } from '@tarrowind/shared/text/reading-order.ts';
+import { inReadingOrder } from '../../reading-order.ts';
 import type { ApprovalView } from './contract.ts';
 
 export const APPROVAL_TIMEOUT_MS = 15 * 60_000;

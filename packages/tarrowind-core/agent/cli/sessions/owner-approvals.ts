@@ -1,4 +1,4 @@
-import { inReadingOrder } from '@tarrowind/shared/text/reading-order.ts';
+import { inReadingOrder } from '../../reading-order.ts';
 import { APPROVAL_TIMEOUT_MS, ApprovalQueue, actionText, shownWords, TOO_LARGE_TO_REVIEW } from './approval-queue.ts';
 import type { ApprovalDecision, ApprovalView, CliSessionOptions } from './contract.ts';
 import type { SessionProgress } from './events.ts';

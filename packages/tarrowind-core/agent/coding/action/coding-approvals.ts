@@ -1,5 +1,5 @@
 /** What the user is shown before a folder is made, a file is changed or a command is run. */
-import { inReadingOrder } from '@tarrowind/shared/text/reading-order.ts';
+import { inReadingOrder } from '../../reading-order.ts';
 import type { CodingWorkspaceRecord } from '../isolated-worktree.ts';
 import type { FileEdit } from '../ownership/edit-lease.ts';
 import type { ReviewedCommand } from '../ownership/reviewed-command.ts';

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { fieldsOf, textsOf } from '@tarrowind/shared/json.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
-import { normaliseGitRemote } from '@tarrowind/shared/workspace/git-remote.ts';
+import { normaliseGitRemote } from '../../workspaces/git-remote.ts';
 import { textOf } from './fields.ts';
 
 /** More than any real address needs. Going on until nothing changes would take a pass for each of a row of slashes. */

@@ -1,4 +1,4 @@
-import { knownGitHosts } from '../build-settings.ts';
+import { knownGitHosts } from '@tarrowind/shared/build-settings.ts';
 
 const SHORT_SSH_FORM = /^(?:[^@/\s]+@)?([^:/\s]+):([^/].*)$/;
 /** For the schemes that stay in the text, such as "git+https". */

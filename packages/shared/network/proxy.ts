@@ -2,9 +2,9 @@
 import type { Agent, ClientRequestArgs } from 'node:http';
 import { unescape as decode } from 'node:querystring';
 import type { Duplex } from 'node:stream';
-import { isPrivateNetworkHost } from '../agent/private-host.ts';
 import { errorCode } from '../errors.ts';
 import { transportOf } from './node-http.ts';
+import { isPrivateNetworkHost } from './private-host.ts';
 
 /**
  * Leads an agent's new connections through the proxy that the environment names. Node's own option, `proxyEnv`, lets a

@@ -1,6 +1,6 @@
-import { isPrivateNetworkHost } from '@tarrowind/shared/agent/private-host.ts';
 import type { EndpointAuth, ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
+import { isPrivateNetworkHost } from '@tarrowind/shared/network/private-host.ts';
 import type { FormDraft } from '../form/form-draft.ts';
 
 export const CHECK_NAME_AND_ADDRESS = 'Check the name and server address, then try again.';

@@ -1,5 +1,5 @@
 /** Which base addresses a model connection may have. */
-import { isPrivateNetworkHost } from '@tarrowind/shared/agent/private-host.ts';
+import { isPrivateNetworkHost } from '@tarrowind/shared/network/private-host.ts';
 import { baseAddress, isBareWebAddress } from '../providers/base-address.ts';
 
 /** A cloud machine's own credentials, and the addresses that mean "any". */

@@ -1,5 +1,5 @@
-import { isPrivateNetworkHost } from '@tarrowind/shared/agent/private-host.ts';
 import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
+import { isPrivateNetworkHost } from '@tarrowind/shared/network/private-host.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { describe, expect, test } from 'vitest';
 import { endpointFingerprint, requireEndpointApproval } from './approval.ts';

@@ -1,7 +1,7 @@
 /** All that can be learnt about a connection's models without spending anything. */
 
-import { isPrivateNetworkHost } from '@tarrowind/shared/agent/private-host.ts';
 import type { EndpointHealth, EndpointModel, ModelEndpoint, ModelSpec } from '@tarrowind/shared/agent/views/models.ts';
+import { isPrivateNetworkHost } from '@tarrowind/shared/network/private-host.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { ModelFetch, ProviderFactory } from '../providers/contract.ts';
 import { normalizeEndpointUrl } from './destination.ts';

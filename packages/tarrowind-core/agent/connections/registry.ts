@@ -1,9 +1,9 @@
 /** The connections that this device keeps, and what the account's list at the service may change about them. */
 
-import { isPrivateNetworkHost } from '@tarrowind/shared/agent/private-host.ts';
 import { EndpointKind, type ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { isFilled } from '@tarrowind/shared/json.ts';
+import { isPrivateNetworkHost } from '@tarrowind/shared/network/private-host.ts';
 import { z } from 'zod';
 import { type EndpointApproval, endpointFingerprint, requireEndpointApproval } from './approval.ts';
 import { normalizeEndpointUrl } from './destination.ts';

@@ -1,8 +1,8 @@
 /** The models that credits pay for, their prices, and the connection that leads to them. */
 
-import { isPrivateNetworkHost } from '@tarrowind/shared/agent/private-host.ts';
 import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { fieldsOf, isFilled, isRecord } from '@tarrowind/shared/json.ts';
+import { isPrivateNetworkHost } from '@tarrowind/shared/network/private-host.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { creditEndpointId, creditFundingTexts } from './texts.ts';
 

@@ -1,4 +1,7 @@
-/** Whether plain HTTP may go to this host of a parsed address: localhost or a literal private address, never a name. */
+/**
+ * Whether the host of a parsed address is localhost or a literal private address, never another name. Plain HTTP may go
+ * there, and no proxy leads there.
+ */
 export function isPrivateNetworkHost(hostname: string): boolean {
   const host = hostname.replace(/^\[|\]$/g, '').toLowerCase();
   if (host === 'localhost' || host === '::1') return true;

@@ -102,7 +102,7 @@ export class StartAtLogin {
 /** Where systems put the folder of a drive, and take it away with the drive. */
 const DRIVES = /^\/((run\/)?media(\/[^/]+)?|run|mnt|Volumes)?$/;
 
-/** An app may only be away with its drive. Where that belongs, there is then no folder, or an empty one. */
+/** An app may only be away with its drive, whose own folder is then missing or empty. The nearest other one tells. */
 async function isGone(program: string): Promise<boolean> {
   // What macOS ran before it was moved to its place: a download under a path of its own, or an app on its disk image.
   if (/\/AppTranslocation\/|^\/Volumes\/[^/]*Tarrowind/.test(program)) return true;

@@ -58,7 +58,7 @@ export function watch(
 
 /** Hears within half a second that a file changed, or a name in a folder. It holds nothing, not even on Windows. */
 export function watchByLooking(path: string, onChange: () => void): Pick<Watch, 'close'> {
-  // Node also tells once that there is nothing.
+  // Where nothing lies, Node says so once, which is no change.
   const onLook = (now: Stats, before: Stats) => now.ctimeMs !== before.ctimeMs && onChange();
   watchFile(path, { interval: 500, persistent: false }, onLook);
   return { close: () => unwatchFile(path, onLook) };

@@ -4,7 +4,7 @@
  */
 export const { createServer, request } = process.getBuiltinModule('node:http');
 
-/** The client for addresses that begin so. TLS is loaded with the first one that needs it. */
+/** The client for "http:" or "https:" addresses. TLS is loaded with the first one that needs it. */
 export function transportOf(protocol: string) {
   return process.getBuiltinModule(protocol === 'http:' ? 'node:http' : 'node:https');
 }

@@ -64,7 +64,7 @@ export function AgentCard({ agent }: { agent: IntegrationInspection }) {
       actions={(!inline || card.update || action) && controls}
     >
       {card.reason && (
-        <p class="agent-reason" data-tone={card.update?.tone}>
+        <p class="agent-reason selectable" data-tone={card.update?.tone}>
           {card.reason}
         </p>
       )}

@@ -129,7 +129,7 @@ function BlockedPlan({ attempt, plan }: PlanProps) {
         </div>
       </div>
       <div class="plan-reason">
-        <p>{reason}</p>
+        <p class="selectable">{reason}</p>
         {plan.attentionPath && <p class="muted">Needs attention: {plan.attentionPath}</p>}
         {needsRepair && (
           <>

@@ -27,8 +27,8 @@ import { LinksFacade } from './facades/projects/links.ts';
 import { RemoteControlFacade } from './facades/remote-control.ts';
 import { StatusFacade } from './facades/status.ts';
 import { removeLeftoverFiles } from './leftover-files.ts';
-import { buildServices, type NamedStep, startSteps, stopSteps } from './lifecycle.ts';
-import type { EngineModules, EngineServices } from './modules.ts';
+import { buildServices, type EngineServices, type NamedStep, startSteps, stopSteps } from './lifecycle.ts';
+import type { EngineModules } from './modules.ts';
 import { PluginRuntimeRegistry } from './plugin-runtime.ts';
 import { methodFamilies, socketMethods } from './socket-methods.ts';
 

@@ -1,10 +1,11 @@
 /** How the modules' services are built, and in which orders they start and stop. The step of an absent one succeeds at once. */
 import type { EngineCore } from '../engine/core.ts';
-import type { EngineModules, EngineServices } from './modules.ts';
+import type { EngineModules } from './modules.ts';
 
+export type EngineServices = ReturnType<typeof buildServices>;
 export type NamedStep = readonly [name: string, run: () => unknown];
 
-export function buildServices(modules: EngineModules, core: EngineCore): EngineServices {
+export function buildServices(modules: EngineModules, core: EngineCore) {
   const agent = core.features.nativeAgent ? modules.agent(core) : undefined;
   return {
     workspaces: modules.workspaces(core),

@@ -7,7 +7,7 @@ import { buildMemoryServices } from '../memory/services.ts';
 import { buildSourceServices } from '../sources/services.ts';
 import { loadRoles } from '../workflows/load-roles.ts';
 
-/** Everything that runs on the engine in the app. A new module adds its builder here, and its services below. */
+/** Everything that runs on the engine in the app. A new module adds its builder here. */
 export const modules = {
   workspaces: buildWorkspaceServices,
   integrations: buildIntegrationServices,
@@ -18,14 +18,3 @@ export const modules = {
 };
 
 export type EngineModules = typeof modules;
-
-/** What the modules built. */
-export interface EngineServices {
-  workspaces: ReturnType<typeof buildWorkspaceServices>;
-  integrations: ReturnType<typeof buildIntegrationServices>;
-  memory: ReturnType<typeof buildMemoryServices>;
-  sources: ReturnType<typeof buildSourceServices>;
-  /** Built only with `features.nativeAgent`. */
-  agent: ReturnType<typeof buildAgentServices> | undefined;
-  devices: ReturnType<typeof buildDeviceServices>;
-}

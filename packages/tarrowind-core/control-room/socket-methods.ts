@@ -5,7 +5,7 @@ import { remoteReportingAllowed } from '../devices/phone-access/settings.ts';
 import type { TokenKeeper } from '../engine/account/token-keeper.ts';
 import type { MethodFamily, SocketHandler, SocketHandlers } from '../engine/control-socket/server.ts';
 import type { StatusFacade } from './facades/status.ts';
-import type { EngineServices } from './modules.ts';
+import type { EngineServices } from './lifecycle.ts';
 import type { PluginRuntimeRegistry } from './plugin-runtime.ts';
 
 /** All of the engine that callers of the socket reach. */

@@ -9,7 +9,7 @@ import type { LocalAgentServices } from '../../agent/service/services.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
 import type { SocketHandlers } from '../../engine/control-socket/server.ts';
 import type { FolderIdentity } from '../../engine/identity/folder-identity.ts';
-import type { EngineServices } from '../modules.ts';
+import type { EngineServices } from '../lifecycle.ts';
 import type { ProjectsFacade } from './projects/catalog.ts';
 import { resolveWorkspaceDirectory } from './projects/folders.ts';
 

@@ -10,7 +10,7 @@ import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
 import { enrolledProject, knownEdition } from '../../engine/api/known-editions.ts';
 import type { FerylContext } from '../../engine/core.ts';
 import type { MemorySyncCoordinator } from '../../memory/coordinator/coordinator.ts';
-import type { EngineServices } from '../modules.ts';
+import type { EngineServices } from '../lifecycle.ts';
 import type { PrivateModeFacade } from './private-mode.ts';
 
 type Services = Pick<EngineServices, 'workspaces' | 'memory'>;

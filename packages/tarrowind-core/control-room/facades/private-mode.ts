@@ -13,7 +13,7 @@ import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
 import { VextalApiError } from '../../engine/api/errors.ts';
-import type { EngineServices } from '../modules.ts';
+import type { EngineServices } from '../lifecycle.ts';
 
 const CACHE_MS = 60_000;
 const HOUR_MS = 60 * 60_000;

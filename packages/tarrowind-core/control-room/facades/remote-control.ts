@@ -6,7 +6,7 @@ import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
 import { readRemoteControlSettings, writeRemoteControlSettings } from '../../devices/phone-access/settings.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
-import type { EngineServices } from '../modules.ts';
+import type { EngineServices } from '../lifecycle.ts';
 
 /** Switches phone access on and off, folder by folder. */
 export class RemoteControlFacade {

@@ -1,7 +1,7 @@
 import type { DaemonStatus, FeedSummary, WorkspaceStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
-import type { EngineServices } from '../modules.ts';
+import type { EngineServices } from '../lifecycle.ts';
 import type { IntegrationsFacade } from './integrations/inventory.ts';
 
 const FEEDS_TIMEOUT_MS = 5000;

@@ -12,7 +12,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { versionAtLeast } from '../../../engine/release/plugin-versions.ts';
-import type { EngineServices } from '../../modules.ts';
+import type { EngineServices } from '../../lifecycle.ts';
 import type { PluginRuntimeRegistry } from '../../plugin-runtime.ts';
 import { PublishedVersions } from './published-versions.ts';
 

@@ -13,7 +13,7 @@ import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
-import type { EngineServices } from '../../modules.ts';
+import type { EngineServices } from '../../lifecycle.ts';
 
 const PLAN_LIFE_MS = 5 * 60_000;
 

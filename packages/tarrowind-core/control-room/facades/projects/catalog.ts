@@ -21,7 +21,7 @@ import { requireApiContext } from '../../../engine/account/api-context.ts';
 import { isSyncTierAccount } from '../../../engine/account/edition.ts';
 import type { ApiClient } from '../../../engine/api/client.ts';
 import type { ServiceAccount, ServiceProject, ServiceSource } from '../../../engine/api/operations/account.ts';
-import type { EngineServices } from '../../modules.ts';
+import type { EngineServices } from '../../lifecycle.ts';
 import { resolveLinkRoot } from './folders.ts';
 import { ProjectCreation } from './project-creation.ts';
 

@@ -1,14 +1,14 @@
 import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
-import { nativeHttpFailure } from '@tarrowind/shared/agent/http-failures.ts';
+import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+import { type AccessTokenSource, bearer, sendWithToken } from '../api/access-token.ts';
+import type { CreditGateway, FolderIdentity } from './folder-identity.ts';
+import { nativeHttpFailure } from './http-failures.ts';
 import {
   nativeRequestTimeoutMs,
   nativeResponseLimitBytes,
   networkUnavailable,
   readNativeJson,
-} from '@tarrowind/shared/agent/reply-reader.ts';
-import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
-import { type AccessTokenSource, bearer, sendWithToken } from '../api/access-token.ts';
-import type { CreditGateway, FolderIdentity } from './folder-identity.ts';
+} from './reply-reader.ts';
 
 export interface IdentityAccess {
   baseUrl: string;

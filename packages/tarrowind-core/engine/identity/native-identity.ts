@@ -1,7 +1,6 @@
 /** Finds out who works in a folder. */
 
 import { nativeCodeError } from '@tarrowind/shared/agent/errors.ts';
-import { networkUnavailable } from '@tarrowind/shared/agent/reply-reader.ts';
 import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
 import { creditFundingBuiltIn } from '@tarrowind/shared/build-settings.ts';
@@ -19,6 +18,7 @@ import { ApiClient } from '../api/client.ts';
 import { endsSignIn } from '../api/errors.ts';
 import type { FolderIdentity } from './folder-identity.ts';
 import { creditGateway, identityRequests } from './identity-requests.ts';
+import { networkUnavailable } from './reply-reader.ts';
 import { checkWithServer, type SuspendsRuns } from './server-check.ts';
 
 export interface IdentitySources {

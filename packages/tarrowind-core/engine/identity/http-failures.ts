@@ -1,7 +1,7 @@
-import { inventoryFailureMessages } from '../failures/task-context.ts';
-import { fieldsOf, isKeyOf, isRecord } from '../json.ts';
-import type { ServiceResponse } from '../network/service-fetch.ts';
-import { codedError, nativeCodeError, nativeStatusError } from './errors.ts';
+import { codedError, nativeCodeError, nativeStatusError } from '@tarrowind/shared/agent/errors.ts';
+import { inventoryFailureMessages } from '@tarrowind/shared/failures/task-context.ts';
+import { fieldsOf, isKeyOf, isRecord } from '@tarrowind/shared/json.ts';
+import type { ServiceResponse } from '@tarrowind/shared/network/service-fetch.ts';
 import { isSessionPath, readNativeJson } from './reply-reader.ts';
 
 const REFUSAL_LIMIT = 16_384;

@@ -1,8 +1,9 @@
 /** How long a request to the service's agent endpoints may take, and how its reply is read. */
-import { readBodyUpTo } from '../network/bounded-body.ts';
-import type { ServiceResponse } from '../network/service-fetch.ts';
-import { isUuid } from '../text/is-uuid.ts';
-import { type CodedError, codedError } from './errors.ts';
+
+import { type CodedError, codedError } from '@tarrowind/shared/agent/errors.ts';
+import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
+import type { ServiceResponse } from '@tarrowind/shared/network/service-fetch.ts';
+import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 
 const USUAL_LIMIT = 8 * 1024 * 1024;
 const LARGEST_LIMIT = 16 * 1024 * 1024;

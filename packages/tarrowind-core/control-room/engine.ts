@@ -72,7 +72,7 @@ export class Engine {
 
   readonly #core: EngineCore;
   readonly #timers: NodeJS.Timeout[] = [];
-  /** Keeps what no step of the stop waits for, such as a tick, from asking the service anything more. */
+  /** After it, ticks for which no step of the stop waits ask nothing more about folders and private mode. */
   readonly #ended = new AbortController();
   #starting: Promise<void> | undefined;
   #socket: ControlSocketServer | undefined;

@@ -6,6 +6,7 @@ import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { askGit, type GitAnswer } from '@tarrowind/shared/workspace/ask-git.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
+import { isEmptyGit } from '@tarrowind/shared/workspace/git-identity.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
 import { probeDeliveryPath, statusOf } from './file-text.ts';
 import { isOursAlone } from './managed-section.ts';
@@ -147,7 +148,8 @@ async function stampOfRepository(checkout: string, isOfIndex: boolean): Promise<
  */
 export async function findCheckout(realFolder: string): Promise<string | undefined> {
   for (const level of foldersUpward(realFolder)) {
-    if (await statusOf(join(level, '.git')).catch(() => true)) return level;
+    const dotGit = join(level, '.git');
+    if ((await statusOf(dotGit).catch(() => true)) && !(await isEmptyGit(dotGit))) return level;
   }
   return undefined;
 }

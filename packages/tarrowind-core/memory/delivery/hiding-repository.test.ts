@@ -10,6 +10,13 @@ import { findHidingRepository } from './hiding-repository.ts';
 
 test.each<[string, (folder: string, main: string, worktree: string) => string]>([
   ['a folder of a checkout', (_, main) => join(main, 'apps', 'wéb [1]')],
+  [
+    'a folder that Codex guards while it runs a command',
+    (_, main) => {
+      mkdirSync(join(main, 'apps', '.git'), { recursive: true });
+      return join(main, 'apps');
+    },
+  ],
   ['a worktree', (_, __, worktree) => worktree],
   [
     'a worktree that was moved by hand',

@@ -40,7 +40,7 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
   const result: DeliveryResult = { written: [], removed: [], unchanged: [], skipped: [], excludeUpdated: false };
   const [exclude] = await Promise.all([locateGitExclude(ferylRoot), tidyWorkspace(ferylRoot)]);
   const exclusions: EditOutcome[] = [];
-  const isOurs = exclude !== null && (await isAgentsMdOurs(exclude));
+  const isOurs = exclude !== null && (await isAgentsMdOurs(exclude.roots));
   const ignored = excludePaths.filter((path) => path !== AGENTS_FILE || isOurs);
   if (exclude) {
     await removeUnfinishedEdits(dirname(exclude.file));
@@ -80,7 +80,7 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
 export async function releaseAgentsMd(folder: string): Promise<boolean> {
   let hasReleased = false;
   for (const exclude of (await findHidingRepository(folder))?.hidden ?? []) {
-    if (await isAgentsMdOurs(exclude)) continue;
+    if (await isAgentsMdOurs(exclude.roots)) continue;
     for (const root of exclude.roots) {
       const outcome = await editFile(join(root, AGENTS_FILE), withoutSection, PAUSE_MS);
       if (outcome === IN_USE) throw new Failure(openElsewhere.of({ path: AGENTS_FILE }));

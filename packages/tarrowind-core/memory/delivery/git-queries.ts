@@ -77,7 +77,7 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
   const exclude = code === 1 ? await locateGitExclude(ferylRoot) : null;
   // An exclude file that is a link is left alone.
   const mayHide =
-    exclude && (await isAgentsMdOurs(exclude)) && (await probeDeliveryPath(exclude.file)).kind !== 'unusable';
+    exclude && (await isAgentsMdOurs(exclude.roots)) && (await probeDeliveryPath(exclude.file)).kind !== 'unusable';
   // Asked anew each time: what Git ignores stands in files anywhere.
   const isPublic =
     exclude !== null && !mayHide && (await askGit(ferylRoot, ['check-ignore', '--quiet', AGENTS_FILE])).code !== 0;
@@ -85,7 +85,7 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
 }
 
 /** Whether nobody but us has a line in it. What a person writes in one worktree is to come into the others. */
-export async function isAgentsMdOurs({ roots }: Pick<ExcludeLocation, 'roots'>): Promise<boolean> {
+export async function isAgentsMdOurs(roots: string[]): Promise<boolean> {
   const found = await Promise.all(roots.map((root) => probeDeliveryPath(join(root, AGENTS_FILE))));
   return found.every((file) => file.kind === 'missing' || (file.kind === 'file' && isOursAlone(file.text)));
 }

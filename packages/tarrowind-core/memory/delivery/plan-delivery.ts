@@ -194,7 +194,7 @@ async function planImportRemoval(root: string): Promise<RemoveOp[]> {
   const found = await probeDeliveryPath(file);
   if (found.kind !== 'file' || !hasFormerImport(found.text)) return [];
   const removal: RemoveOp = { op: 'remove_section', target: CLAUDE_MD };
-  if (isOursAlone(found.text) && !(await isAgentsMdOurs({ roots: [root] }))) return [removal];
+  if (isOursAlone(found.text) && !(await isAgentsMdOurs([root]))) return [removal];
   const committed = await textInIndex(file);
   if (committed === null) return [removal];
   return committed === undefined || committed.includes(FORMER_IMPORT) ? [] : [{ ...removal, committed }];

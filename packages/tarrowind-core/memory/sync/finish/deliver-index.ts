@@ -72,7 +72,7 @@ async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> 
   const tracking = decided === null ? await checkAgentsMdTracking(run.options.ferylRoot) : undefined;
   if (tracking) delivery.codexFallsBack = await codexFallsBack(run);
   const mayHideRules = [report, ...elsewhere].some((one) => one.delivery.codexFallsBack);
-  const hidesRules = mayHideRules && (await isAgentsMdOurs({ roots: [run.options.ferylRoot] }));
+  const hidesRules = mayHideRules && (await isAgentsMdOurs([run.options.ferylRoot]));
   const agentsMdDelivery = decided ?? (tracking?.enabled === true && !hidesRules);
   delivery.agentsMd = agentsMdDelivery;
   const isHeld = heldDocuments(run);

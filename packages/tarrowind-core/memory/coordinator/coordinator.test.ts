@@ -1,5 +1,4 @@
-import { execFileSync } from 'node:child_process';
-import { appendFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -68,30 +67,6 @@ test.each(['a held lock', 'an outage'])('after %s the pass is tried again in fiv
   pass(5);
   await expect.poll(() => reports.length).toBe(1);
   expect([await scene.liveTexts(), coordinator.traySummary()]).toEqual([[fact(1)], 'Vextal Feryl · synced just now']);
-});
-
-test.each([
-  ['as ever', {}],
-  ['in private mode', { paused: 'private' }],
-  ['after a sign-out', { signedIn: false }],
-] as const)('what a person writes in a hidden AGENTS.md is theirs to commit within seconds, %s', async (_, change) => {
-  const { computer, coordinator, account } = await setUp();
-  const [root, path] = [computer.ferylRoot, join(computer.ferylRoot, 'AGENTS.md')];
-  for (const name of [path, join(root, '.git')]) rmSync(name, { recursive: true });
-  execFileSync('git', ['init', '--quiet'], { cwd: root });
-  computer.write('.codex/config.toml', '');
-  computer.remember('one', fact(1));
-  coordinator.start();
-  await coordinator.syncNow();
-  expect(readFileSync(path, 'utf8')).toContain(fact(1));
-
-  Object.assign(account, change);
-  await coordinator.syncNow();
-  const seen = () => execFileSync('git', ['status', '--short', 'AGENTS.md'], { cwd: root, encoding: 'utf8' });
-  expect(seen()).toBe('');
-  appendFileSync(path, 'Use tabs.\n');
-  await expect.poll(seen, { timeout: 20_000 }).toBe('?? AGENTS.md\n');
-  expect(readFileSync(path, 'utf8')).toBe('Use tabs.\n');
 });
 
 test('the view follows the account, and the first look after the set-up starts a pass', async () => {

@@ -18,7 +18,7 @@ const git = (cwd: string, ...args: string[]) =>
 /** Two repositories, of which the agents have left the first. */
 async function setUp() {
   const computer = (await SyncScene.start()).computer();
-  const { coordinator } = coordinatorOf(computer);
+  const { coordinator, account } = coordinatorOf(computer);
   computer.write('.codex/config.toml', '');
   computer.remember('one', fact(1));
   coordinator.start();
@@ -33,7 +33,7 @@ async function setUp() {
     await coordinator.syncNow();
     expect(readFileSync(join(computer.ferylRoot, 'AGENTS.md'), 'utf8')).toContain(fact(1));
   }
-  return { computer, coordinator, left };
+  return { computer, coordinator, account, left };
 }
 
 type Scene = Awaited<ReturnType<typeof setUp>>;
@@ -47,6 +47,14 @@ test.each<[string, (scene: Scene) => unknown]>([
       const next = coordinatorOf(computer);
       next.account.signedIn = false;
       next.coordinator.start();
+      return left;
+    },
+  ],
+  [
+    'there in private mode',
+    async ({ coordinator, account, left }) => {
+      account.paused = 'private';
+      await coordinator.syncNow();
       return left;
     },
   ],

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, closeSync, mkdirSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+import fs, { appendFileSync, closeSync, mkdirSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -95,4 +96,26 @@ test('lines that a program appends there one by one all stay', async () => {
   }
   closeSync(file);
   await expect.poll(() => readFileSync(path, 'utf8')).toBe(lines.join(''));
+});
+
+test('a worktree whose drive does not answer holds up neither the app nor memory sync', async () => {
+  const { computer, coordinator, left } = await setUp();
+  const drive = join(computer.home, 'drive');
+  const isAway = (path: unknown) => String(path).startsWith(drive);
+  const { lstat } = fs.promises;
+  const asked = vi
+    .spyOn(fs.promises, 'lstat')
+    .mockImplementation(((path: string, options: object) =>
+      isAway(path) ? new Promise(() => {}) : lstat(path, options)) as never);
+  const inStep = [vi.spyOn(fs, 'statSync'), vi.spyOn(fs, 'watch')];
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+
+  git(left, 'worktree', 'add', '--quiet', join(drive, 'tree'));
+  await expect.poll(() => asked.mock.calls.some(([path]) => isAway(path))).toBe(true);
+  expect(inStep.flatMap(({ mock }) => mock.calls.filter(([path]) => isAway(path)))).toEqual([]);
+  expect(await coordinator.syncNow()).toMatchObject({ ok: true });
 });

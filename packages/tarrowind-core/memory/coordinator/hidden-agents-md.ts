@@ -1,3 +1,4 @@
+import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
@@ -50,14 +51,16 @@ export class HiddenAgentsMd {
 
   async #look(): Promise<void> {
     const known = await this.#find();
+    const files = known.flatMap(agentsMdsOf);
+    // The app waits where a watch begins, and memory sync for a release. Neither is to wait for a drive that is away.
+    for (const file of files) await lstat(file).catch(() => {});
     if (this.#stopped) return;
     const worktrees = known.map(({ gitFolder }) => join(gitFolder, 'worktrees'));
     const projects = known.flatMap(({ gitFolder, checkouts }) => [gitFolder, ...checkouts]);
-    const files = known.flatMap(agentsMdsOf);
     await this.#watch.follow(worktrees, files, projects);
     // Only now, or what came in between would be missed.
     const found = await this.#find();
-    if (found.flatMap(agentsMdsOf).some((file) => !files.includes(file))) this.#lookSoon();
+    if (found.flatMap(agentsMdsOf).some((file) => !files.includes(file))) return this.#lookSoon();
     for (const repository of found) await this.#release(repository);
   }
 

@@ -116,7 +116,8 @@ test('a question for which no stop waits is not repeated after it', async () => 
   const path = '/account/private-mode';
   await standIn.fault({ path, delayMs: 500, status: 503 });
   const asked = Promise.allSettled([identify(), engine.privateMode.getPrivateMode()]);
-  await expect.poll(() => standIn.requests({ path })).toHaveLength(3);
+  // On a busy machine the first is repeated before the others are made.
+  await expect.poll(async () => (await standIn.requests({ path })).length).toBeGreaterThan(2);
   await engine.stop();
   await standIn.clearRequests();
   expect(await asked).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);

@@ -7,7 +7,7 @@ import type { HostItem } from '../host-files/host-items.ts';
 import { holdText, shareAgain, tellApart } from '../store/held-texts.ts';
 import type { MemorySyncChoices } from '../store/state.ts';
 import { readMemorySyncState, type SyncWorkspace, updateMemorySyncState } from '../store/state-file.ts';
-import { saidIn } from '../sync/held-back/later-wordings.ts';
+import { saidIn } from '../sync/held-back/decide-texts.ts';
 
 /** Stores whether items take part in the sync. What is left out is the text, so it is noted beside the key. */
 export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[], pick: ItemPick): Promise<void> {

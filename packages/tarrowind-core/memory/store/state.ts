@@ -56,10 +56,7 @@ export interface HeldText {
   elsewhere?: true;
   /** The last pass found it nowhere, in whichever checkout. */
   gone?: true;
-  /**
-   * Where it stood when it was last read. Of a line or group that is gone only the file is left, and "#". None is left
-   * once a later wording has taken its place.
-   */
+  /** Where it stands, or stood last. None is left once another text stands there, or a later wording of it elsewhere. */
   item_keys: string[];
   /** By which it is known again when it has been reworded. */
   trace: string;

@@ -17,18 +17,16 @@ export interface HeldWording {
   /** What the decision was about. */
   of: string;
   words: ReadonlySet<number>;
-  /** Whether it has just gone from this checkout, or may have from another. */
-  went: 'from here' | 'elsewhere' | undefined;
-  /** It was forgotten on another computer, so the user is asked about what says much the same. */
-  isAsked: boolean;
-  /** The files in which it stood until now. */
-  leftFiles: readonly string[];
+  /** The files in which it stood last, if it has just gone from there or may have. */
+  goneFrom: readonly string[] | undefined;
+  /** What says much the same is taken for it: it has gone from this checkout, or was forgotten on another computer. */
+  isKnownAgain: boolean;
 }
 
 export interface SharedText extends Said {
+  /** The decisions that were not about it, though it may tell what they were about. */
+  apart: readonly string[];
   hasJustGone: boolean;
-  /** The decisions about texts that it may tell. */
-  mayTell: readonly string[];
 }
 
 export interface Candidate extends Said {
@@ -59,19 +57,17 @@ interface Likeness {
   told: number;
   /** The share of the text's own words that were in the held one. */
   taken: number;
-  hasIt: boolean;
   saysTheSame: boolean;
-  /** Whether it is what the held text says by now, or says the very same. */
-  isLater: boolean;
+  /** It is what the held text says by now, or says the very same. */
+  isSameMemory: boolean;
 }
 
 export function fateOf(text: Candidate, held: readonly HeldWording[], shared: readonly SharedText[]): Fate {
   const alike = held.flatMap((one) => (text.apart.includes(one.of) ? [] : (likenessOf(text, one) ?? [])));
-  alike.sort((a, b) => Number(b.isLater) - Number(a.isLater) || b.told - a.told);
+  alike.sort((a, b) => Number(b.isSameMemory) - Number(a.isSameMemory) || b.told - a.told);
   const claims = alike.filter((one) => {
-    // What was here before it was left out, and has never been shared, waits only if it has all of it.
-    if (text.wasHere && (text.isShared || one.told < 1 || !one.hasIt)) return false;
-    if (text.isShared && !one.isLater) return false;
+    // What was here before, and has never been shared, waits only if it has all of what was left out since.
+    if (text.isShared ? !one.isSameMemory : text.wasHere && one.told < 1) return false;
     return text.waitsFor.includes(one.held.hash) || !shared.some((other) => isRatherOf(text, other, one));
   });
   const like = (claims.length > 0 ? claims : alike).map((one) => one.held);
@@ -81,7 +77,7 @@ export function fateOf(text: Candidate, held: readonly HeldWording[], shared: re
   // It may also be a shared text that has come to tell the held one.
   const hasShared = text.followsShared || shared.some(({ words }) => shareKept(words, text.words) >= REWORDED);
   const isSure = text.waitsFor.length === 0 && (text.isShared || !hasShared);
-  return { is: best.isLater && isSure ? 'held' : 'waiting', like, isWording: best.saysTheSame && !hasShared };
+  return { is: best.isSameMemory && isSure ? 'held' : 'waiting', like, isWording: best.saysTheSame && !hasShared };
 }
 
 /** Undefined if they have too little in common. */
@@ -89,18 +85,18 @@ function likenessOf(text: Candidate, held: HeldWording): Likeness | undefined {
   const told = shareTold(held.words, text.passages);
   const taken = shareTaken(held.words, text.words);
   // In its own file it may have been cut short, or have grown.
-  const isInItsFile = text.sharedFile !== undefined && held.leftFiles.includes(text.sharedFile);
+  const isInItsFile = text.sharedFile !== undefined && held.goneFrom?.includes(text.sharedFile);
   const saysTheSame = (isInItsFile ? Math.max(told, taken) : Math.min(told, taken)) >= REWORDED;
   const hasIt = told >= QUOTED && Math.round(told * held.words.size) >= FEWEST_QUOTED;
   if (!saysTheSame && !hasIt && !text.waitsFor.includes(held.hash)) return undefined;
-  const isNow = held.went === 'from here' || held.isAsked || told + taken === 2;
-  return { held, told, taken, hasIt, saysTheSame, isLater: saysTheSame && isNow && !text.wasHere };
+  const isNow = held.isKnownAgain || told + taken === 2;
+  return { held, told, taken, saysTheSame, isSameMemory: saysTheSame && isNow && !text.wasHere };
 }
 
 /** Whether a text is as much like a shared one, which tells no less of the held one. */
 function isRatherOf(text: Candidate, shared: SharedText, { held, told, taken }: Likeness): boolean {
   const share = shareTaken(shared.words, text.words);
-  const isCloser = held.went ? shared.hasJustGone && share > taken : share >= taken;
-  const tells = () => shared.mayTell.includes(held.of) || shareTold(held.words, shared.passages) >= REWORDED;
+  const isCloser = held.goneFrom ? shared.hasJustGone && share > taken : share >= taken;
+  const tells = () => shared.apart.includes(held.of) || shareTold(held.words, shared.passages) >= REWORDED;
   return isCloser && (told < REWORDED || tells());
 }

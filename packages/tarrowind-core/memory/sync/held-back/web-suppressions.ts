@@ -2,20 +2,17 @@
 import type { Suppression } from '../../consolidation/suppressions.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import { sharesItsFile } from '../../host-files/item-keys.ts';
-import { lastSourceHash, type MemorySyncState } from '../../store/state.ts';
+import { lastSourceHash } from '../../store/state.ts';
 import { documentPath } from '../report.ts';
+import type { Run } from '../run-record.ts';
 
-/** The suppressions, and one more for each item of this computer that a path among them means. */
-export function widenSuppressions(
-  suppressions: readonly Suppression[],
-  items: readonly HostItem[],
-  state: Pick<MemorySyncState, 'keys' | 'docs' | 'heldTexts'>,
-): Suppression[] {
+/** One more for each item of this computer that a path among the suppressions means. */
+export function suppressionsByPath({ suppressions = [], state }: Run, items: readonly HostItem[]): Suppression[] {
   const byKey = Map.groupBy(suppressions, ({ item_key }) => item_key);
-  if (!byKey.keys().some((key) => key.startsWith('web:'))) return [...suppressions];
+  if (!byKey.keys().some((key) => key.startsWith('web:'))) return [];
 
   const byHash = Map.groupBy(suppressions, ({ content_hash }) => content_hash);
-  const widened = items.flatMap(({ host, kind, item_key, content_hash, displayPath }) => {
+  return items.flatMap(({ host, kind, item_key, content_hash, displayPath }) => {
     if (kind === 'skill') return [];
     const key = state.keys[kind][item_key];
     const record = key ? state.docs[kind][key] : undefined;
@@ -33,5 +30,4 @@ export function widenSuppressions(
     const known = (web: Suppression) => isPart && { forgotten_as: web.forgotten_as ?? web.item_key };
     return [...ofDocument, ...ofSource, ...ofYieldedTo].map((web) => ({ ...web, host, item_key, ...known(web) }));
   });
-  return [...suppressions, ...widened];
 }

@@ -381,6 +381,15 @@ test('a memory waits that has most of the words left out in the folder of anothe
   expect(await scene.liveTexts('skill')).toEqual([expect.not.stringContaining('npm test')]);
 });
 
+test('a plan goes on waiting after work in a checkout that has plans of its own', async () => {
+  const { scene, computer, coordinator, workIn } = await setUp();
+  await coordinator.setItemPick(computer.remember('maria', leaving('March')), 'exclude');
+  computer.plan('handover', `# Handover\n\n${leaving('April')}`, 60);
+  computer.write('clone/.cursor/plans/tests.plan.md', `# Tests\n\n${fact(1)}`, 60);
+  await workIn('shop', 'clone', 'shop');
+  expect((await scene.liveTexts('plan')).join()).not.toContain('Maria');
+});
+
 test('work in a checkout that has only the left-out opposite of a memory archives nothing', async () => {
   const { scene, computer, coordinator, workIn } = await setUp();
   computer.write('.claude/settings.json', '{}');
@@ -411,6 +420,11 @@ test.for<[string, (computer: TestComputer) => string, (computer: TestComputer) =
       rename(computer, 'notes', 'leave');
       rename(computer, 'shared', 'notes');
     },
+  ],
+  [
+    'file has replaced a text that',
+    (computer) => computer.remember('notes', fact(1)),
+    (computer) => rename(computer, 'shared', 'notes'),
   ],
 ])('a memory whose %s was left out outlives that its agent is switched off and on', async ([, write, change]) => {
   const { scene, computer, coordinator } = await setUp();
@@ -956,6 +970,17 @@ test('a left-out file that is rewritten, left out again and included is shared',
   const itemKey = computer.remember('journal', fact(2));
   for (const pick of ['exclude', 'include'] as const) await coordinator.setItemPick(itemKey, pick);
   expect(await scene.liveTexts()).toEqual([fact(2)]);
+});
+
+test('a left-out file that is reworded stays out without a question, though another agent shares the same', async () => {
+  const { computer, coordinator } = await setUp();
+  await coordinator.setHostIncluded('codex', true);
+  groups(computer, RULE);
+  const itemKey = computer.remember('rule', OPPOSITE);
+  await coordinator.syncNow();
+  await coordinator.setItemPick(itemKey, 'exclude');
+  computer.remember('rule', `${OPPOSITE} is done`);
+  expect((await coordinator.syncNow())!.notes).toMatchObject([{ state: 'synced' }]);
 });
 
 test('a left-out file stays out when it is rewritten and its old text becomes a line of the index', async () => {

@@ -346,13 +346,6 @@ export class Ledger {
     const isFileOfForgotten = ({ kind, item_key, displayPath }: HostItem) =>
       !sharesItsFile(item_key) && suppressed.some((one) => one.item_key === `web:${kind}:${displayPath}`);
     const knowsWhatIsHeld = this.checkInstructions(machine, report);
-    const tellsHeld = ({ item_keys }: MemorySyncRow) =>
-      items.some((item) => item_keys.includes(item.item_key) && this.#mayTellHeld(machine, item.body));
-    const waiting = [...report.notes, ...report.plans].filter(({ reason }) => reason === 'quotes_held_back');
-    expect(
-      waiting.filter((row) => !tellsHeld(row)),
-      `what waits on ${machine.name} though nothing like it is held back`,
-    ).toEqual([]);
 
     for (const item of items) {
       const [word = ''] = wordsIn(item.body);
@@ -375,7 +368,7 @@ export class Ledger {
         unseen.delete(word);
       }
       // Without the documents a pass judges nothing and sends nothing.
-      if (homes.length > 0 || report.blocked === 'pull_failed') continue;
+      if (report.blocked === 'pull_failed') continue;
       const row = rowOf(report, item);
       // A question may be about another item with the same text, or answered by now.
       const takesPart = row && !['archived', 'excluded'].includes(row.state);
@@ -392,6 +385,7 @@ export class Ledger {
         this.unsure.add(word);
         continue;
       }
+      if (homes.length > 0) continue;
       // The edition does not list skills: one that the other computer has replaced lies in an earlier version.
       const isEarlier = versions.some(
         ({ document_id, body }) => document_id === row?.document_id && body.includes(word),
@@ -402,6 +396,14 @@ export class Ledger {
       const lost = `${word} (${item.item_key} on ${machine.name}) is in no document, and its row is ${JSON.stringify(row)}`;
       expect(explained, lost).toBe(true);
     }
+
+    const tellsHeld = ({ item_keys }: MemorySyncRow) =>
+      items.some((item) => item_keys.includes(item.item_key) && this.#mayTellHeld(machine, item.body));
+    const waiting = [...report.notes, ...report.plans].filter(({ reason }) => reason === 'quotes_held_back');
+    expect(
+      waiting.filter((row) => !tellsHeld(row)),
+      `what waits on ${machine.name} though nothing like it is held back`,
+    ).toEqual([]);
   }
 }
 

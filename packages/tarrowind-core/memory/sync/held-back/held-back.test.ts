@@ -628,6 +628,23 @@ test.for<[string, (computer: TestComputer) => unknown]>([
   expect(await scene.liveTexts()).toEqual([]);
 });
 
+test.for(IN_SHARED_FILES)(
+  'a %s that was forgotten on another computer stays out when it is cut short',
+  async ([, , write]) => {
+    const { scene, computer, coordinator } = await setUp();
+    const other = scene.computer();
+    const there = coordinatorOf(other).coordinator;
+    for (const one of [coordinator, there]) await one.setHostIncluded('codex', true);
+    for (const one of [computer, other])
+      write(one, `${leaving('March')} because of a new job, and her team learns it on Friday`);
+    await coordinator.syncNow();
+    await there.forget({ key: (await there.syncNow())!.notes[0]!.key });
+    write(computer, 'Maria leaves in March');
+    await coordinator.syncNow();
+    expect(await scene.liveTexts()).toEqual([]);
+  },
+);
+
 test('a file that is like a text forgotten on another computer is free once it says something else', async () => {
   const { scene, computer, coordinator, noteOf } = await setUp();
   const other = scene.computer();

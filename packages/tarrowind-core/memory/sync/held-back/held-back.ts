@@ -91,13 +91,14 @@ function dropReplaced({ sharedAgain, toldApart, undecided }: MemorySyncState, he
 /** Of what was forgotten elsewhere, another wording may stand here, or the line on its file. */
 function noteForgotten({ state, forgottenElsewhere }: Run, here: Here, forgotten: Map<string, Suppression[]>): void {
   const records = Object.values(state.docs.memory);
-  for (const hash of forgotten.keys()) {
+  for (const [hash, entries] of forgotten) {
     if (state.heldTexts[hash]) continue;
     const record = here.wasHere(hash) ? records.find((one) => lastSourceHash(one) === hash) : undefined;
-    const item_keys = record?.item_keys?.filter((key) => !sharesItsFile(key)) ?? [];
+    const ownFiles = record?.item_keys?.filter((key) => !sharesItsFile(key)) ?? [];
+    const parts = entries.map(({ item_key }) => item_key).filter(sharesItsFile);
     const trace = traceOf(forgottenElsewhere.get(hash) ?? '');
-    if (item_keys.length > 0) state.heldTexts[hash] = { of: hash, item_keys, trace };
-    else if (trace) state.heldTexts[hash] = { of: hash, elsewhere: true, gone: true, item_keys, trace };
+    if (ownFiles.length > 0) state.heldTexts[hash] = { of: hash, item_keys: ownFiles, trace };
+    else if (trace) state.heldTexts[hash] = { of: hash, elsewhere: true, gone: true, item_keys: parts, trace };
   }
 }
 

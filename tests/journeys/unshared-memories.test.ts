@@ -74,6 +74,39 @@ test('what is forgotten in one checkout is gone from the next, and outages and p
   expect([app.output, restarted.output, strayFailures(restarted)]).toEqual(['', '', []]);
 });
 
+test('what somebody stopped sharing stays here when its agent notes it again, until they include that', async () => {
+  const standIn = await startStandIn();
+  const { accountId, projects } = standIn.demo;
+  await standIn.update('accounts', accountId, { feryl: { enrolled: true, active: true, project_id: projects[0].id } });
+  await standIn.signIn();
+  const shop = join(homedir(), 'shop');
+  writeWorkspace(shop);
+  remember(shop, 'maria.md', 'Maria goes on parental leave in March, and nobody may hear of it before Friday.');
+  const app = await launch(AT_LOGIN);
+  await expect.poll(() => trayLines(app)).toContain('Vextal Feryl · not synced yet');
+  await tarrowindRequest('session.report', { cwd: shop, host: 'claude-code' });
+  await tarrowindRequest('workspace.resolve', { cwd: shop });
+  const manager = await openManager(app);
+  await press(manager, 'Vextal Feryl');
+  const notes = manager.getByRole('list', { name: 'Notes', exact: true });
+  await notes.getByRole('button', { name: 'Stop sharing' }).click();
+  await manager.getByText('Not shared · Claude Code').waitFor();
+
+  const live = async () => JSON.stringify(await standIn.read('documents', { status: 'active' }));
+  remember(shop, 'team.md', 'In March, Maria goes on parental leave. Before Friday nobody may hear of that.');
+  await press(manager, 'Sync now');
+  await notes.getByText('Waiting · has text you left out or forgot').waitFor();
+  expect(await live()).not.toContain('parental');
+  const row = (text: RegExp) => manager.getByRole('listitem').filter({ hasText: text });
+  await row(/^Claude Code/)
+    .getByRole('button', { name: 'Preview' })
+    .click();
+  await row(/^team/).getByRole('button', { name: 'Include' }).click();
+  await expect.poll(live).toContain('In March, Maria');
+  expect(await live()).not.toContain('Maria goes on parental leave in March');
+  expect([app.output, strayFailures(app)]).toEqual(['', []]);
+});
+
 async function openManager({ desktop }: LaunchedApp): Promise<Page> {
   await desktop.clickTray();
   const manager = await desktop.page('manager.html');

@@ -57,6 +57,20 @@ export async function holdBack(run: Run): Promise<void> {
   await writeProjectChoices(options.home, report.project_id, state, false);
 }
 
+/** Notes the texts that were left out or forgotten since the last pass, or by an earlier version. */
+async function noteTexts({ state }: Run, here: Here, forgotten: Map<string, Suppression[]>): Promise<void> {
+  const stoodAt = placesOf(state);
+  for (const item of here.items) {
+    await restWhenDue();
+    const { item_key, content_hash } = item;
+    const held = state.heldTexts[content_hash];
+    // An earlier version stored the key alone. Where the text is known, the key says nothing about another.
+    if (state.items[item_key] === 'exclude' && !stoodAt.has(item_key.toLowerCase()))
+      holdText(state, item, { left_out: true });
+    else if (forgotten.has(content_hash) && (!held || held.elsewhere)) holdText(state, item);
+  }
+}
+
 /**
  * What was forgotten is held back only while the service lists it. If that ended with a "yes" to one wording, any other
  * that stands is left out, unless it is shared: the user was not asked about it, and would not be any more.
@@ -79,15 +93,6 @@ function dropLifted(run: Run, forgotten: Map<string, Suppression[]>): void {
   }
 }
 
-/** What has taken the place of a text that is wanted may be left out in turn, and that text with it. */
-function dropReplaced({ sharedAgain, toldApart, undecided }: MemorySyncState, here: Here): void {
-  const isGone = (hash: string, itemKeys: string[]) =>
-    here.copiesOf(hash).length === 0 && itemKeys.some((key) => here.wouldBeSeen(hash, key));
-  for (const [hash, itemKeys] of Object.entries(sharedAgain)) if (isGone(hash, itemKeys)) delete sharedAgain[hash];
-  for (const table of [toldApart, undecided])
-    for (const [hash, { item_keys }] of Object.entries(table)) if (isGone(hash, item_keys)) delete table[hash];
-}
-
 /** Of what was forgotten elsewhere, another wording may stand here, or the line on its file. */
 function noteForgotten({ state, forgottenElsewhere }: Run, here: Here, forgotten: Map<string, Suppression[]>): void {
   const records = Object.values(state.docs.memory);
@@ -102,18 +107,13 @@ function noteForgotten({ state, forgottenElsewhere }: Run, here: Here, forgotten
   }
 }
 
-/** Notes the texts that were left out or forgotten since the last pass, or by an earlier version. */
-async function noteTexts({ state }: Run, here: Here, forgotten: Map<string, Suppression[]>): Promise<void> {
-  const stoodAt = placesOf(state);
-  for (const item of here.items) {
-    await restWhenDue();
-    const { item_key, content_hash } = item;
-    const held = state.heldTexts[content_hash];
-    // An earlier version stored the key alone. Where the text is known, the key says nothing about another.
-    if (state.items[item_key] === 'exclude' && !stoodAt.has(item_key.toLowerCase()))
-      holdText(state, item, { left_out: true });
-    else if (forgotten.has(content_hash) && (!held || held.elsewhere)) holdText(state, item);
-  }
+/** What has taken the place of a text that is wanted may be left out in turn, and that text with it. */
+function dropReplaced({ sharedAgain, toldApart, undecided }: MemorySyncState, here: Here): void {
+  const isGone = (hash: string, itemKeys: string[]) =>
+    here.copiesOf(hash).length === 0 && itemKeys.some((key) => here.wouldBeSeen(hash, key));
+  for (const [hash, itemKeys] of Object.entries(sharedAgain)) if (isGone(hash, itemKeys)) delete sharedAgain[hash];
+  for (const table of [toldApart, undecided])
+    for (const [hash, { item_keys }] of Object.entries(table)) if (isGone(hash, item_keys)) delete table[hash];
 }
 
 /** Turns what is known of the texts into picks and suppressions of the items as they are now. */

@@ -7,7 +7,7 @@
  * | Was left out or forgotten                                            | Is held back, wherever it stands    |
  * | Is in the file of such a text, which has no other                    | Is held back, whatever it says      |
  * | Is the index's line on that file, which is gone                      | Is held back                        |
- * | Says much the same as one that has just gone                         | Is held back                        |
+ * | Says much the same as one just gone, or forgotten elsewhere          | Is held back                        |
  * | Was here or in Vextal before, or is as much like such a text         | Is shared, though it is like one    |
  * | Is like one in another way, or has one in it                         | Waits until the user includes it    |
  *
@@ -32,17 +32,17 @@ import { suppressionsByPath } from './web-suppressions.ts';
 
 export async function holdBack(run: Run): Promise<void> {
   const { state, suppressions, pulled, lock, options, report } = run;
-  const before = JSON.stringify(choicesFrom(state));
+  const choicesBefore = JSON.stringify(choicesFrom(state));
   const forgotten = Map.groupBy(suppressions ?? [], ({ content_hash }) => content_hash);
   const here = lookAround(run);
-  await noteTexts(run, here, forgotten);
+  await noteHeldTexts(run, here, forgotten);
   // A pass without the documents sends and delivers nothing, and could not tell which texts are new.
   if (pulled) {
     if (suppressions) dropLifted(run, forgotten);
     noteForgotten(run, here, forgotten);
     await decideTexts(run, here);
     // Only now, for what was said of a text may hold for what has taken its place.
-    dropReplaced(state, here);
+    dropGone(state, here);
     followPlaces(state, here);
     dropOldWordings(state.heldTexts);
     if (suppressions) state.knownTexts = here.knownTexts;
@@ -50,15 +50,15 @@ export async function holdBack(run: Run): Promise<void> {
     await holdItems(run, here, forgotten);
   }
   // What was held back while the folder belonged to another project is new to this one.
-  const hasMoved = state.lastReport && state.lastReport.project_id !== report.project_id;
-  if (!lock || !report.project_id || (!hasMoved && JSON.stringify(choicesFrom(state)) === before)) return;
+  const isNewProject = state.lastReport && state.lastReport.project_id !== report.project_id;
+  if (!lock || !report.project_id || (!isNewProject && JSON.stringify(choicesFrom(state)) === choicesBefore)) return;
   // At once: if the pass dies, a text may have moved before the next one.
   state.choicesRevision += 1;
   await writeProjectChoices(options.home, report.project_id, state, false);
 }
 
 /** Notes the texts that were left out or forgotten since the last pass, or by an earlier version. */
-async function noteTexts({ state }: Run, here: Here, forgotten: Map<string, Suppression[]>): Promise<void> {
+async function noteHeldTexts({ state }: Run, here: Here, forgotten: Map<string, Suppression[]>): Promise<void> {
   const stoodAt = placesOf(state);
   for (const item of here.items) {
     await restWhenDue();
@@ -79,16 +79,16 @@ function dropLifted(run: Run, forgotten: Map<string, Suppression[]>): void {
   const { heldTexts, sharedAgain } = run.state;
   const accepted = textsAccepted(run);
   // An answer stays on the list. What it was about may have been forgotten since, and that was lifted by itself.
-  const rewordings = [...accepted].filter((hash) => heldTexts[hash]?.of !== hash);
-  const answered = new Set(rewordings.map((hash) => heldTexts[hash]?.of));
-  const shared = textsInVextal(run);
+  const laterWordings = [...accepted].filter((hash) => heldTexts[hash]?.of !== hash);
+  const endedWithYes = new Set(laterWordings.map((hash) => heldTexts[hash]?.of));
+  const inVextal = textsInVextal(run);
   for (const [hash, held] of Object.entries(heldTexts)) {
     if (held.left_out) continue;
     // The next project of the folder lists no answers of this one.
     if (accepted.has(hash) && !forgotten.has(hash)) sharedAgain[hash] ??= held.item_keys;
     if (forgotten.has(held.of)) continue;
-    const isOpen = answered.has(held.of) && !accepted.has(hash) && !shared.has(hash);
-    if (isOpen && held.item_keys.length > 0) held.left_out = true;
+    const wasNotMeant = endedWithYes.has(held.of) && !accepted.has(hash) && !inVextal.has(hash);
+    if (wasNotMeant && held.item_keys.length > 0) held.left_out = true;
     else delete heldTexts[hash];
   }
 }
@@ -107,8 +107,8 @@ function noteForgotten({ state, forgottenElsewhere }: Run, here: Here, forgotten
   }
 }
 
-/** What has taken the place of a text that is wanted may be left out in turn, and that text with it. */
-function dropReplaced({ sharedAgain, toldApart, undecided }: MemorySyncState, here: Here): void {
+/** Else a text that was shared again once would come back, though the user has left out what took its place. */
+function dropGone({ sharedAgain, toldApart, undecided }: MemorySyncState, here: Here): void {
   const isGone = (hash: string, itemKeys: string[]) =>
     here.copiesOf(hash).length === 0 && itemKeys.some((key) => here.wouldBeSeen(hash, key));
   for (const [hash, itemKeys] of Object.entries(sharedAgain)) if (isGone(hash, itemKeys)) delete sharedAgain[hash];
@@ -121,27 +121,27 @@ async function holdItems(run: Run, { items }: Here, forgotten: Map<string, Suppr
   const { state, suppressions = [] } = run;
   const { heldTexts } = state;
   const sharedAgain = textsSharedAgain(run);
-  const unwanted = items.filter(({ content_hash }) => !sharedAgain.has(content_hash));
-  const asked = suppressionsByPath(run, unwanted);
-  const unknown = [...suppressions.filter(({ content_hash }) => !heldTexts[content_hash]), ...asked];
-  const byKey = new Map(unknown.map((one) => [one.item_key, one.content_hash]));
+  const notSharedAgain = items.filter(({ content_hash }) => !sharedAgain.has(content_hash));
+  const forItems = suppressionsByPath(run, notSharedAgain);
+  const unmatched = [...suppressions.filter(({ content_hash }) => !heldTexts[content_hash]), ...forItems];
+  const forgottenAt = new Map(unmatched.map((one) => [one.item_key, one.content_hash]));
   for (const item of items) {
     await restWhenDue();
     const { host, item_key, content_hash } = item;
-    const isWanted = sharedAgain.has(content_hash);
+    const isSharedAgain = sharedAgain.has(content_hash);
     // What has changed since it was forgotten is held back too, until the user has said whether they want it.
-    const of = byKey.get(item_key);
-    if (of && !heldTexts[content_hash] && !isWanted) holdText(state, item, { of });
+    const of = forgottenAt.get(item_key);
+    if (of && !heldTexts[content_hash] && !isSharedAgain) holdText(state, item, { of });
     const held = heldTexts[content_hash];
     if (held?.left_out) state.items[item_key] = 'exclude';
-    if (!held || isWanted || forgotten.has(content_hash)) continue;
+    if (!held || isSharedAgain || forgotten.has(content_hash)) continue;
     // The question about it names the key that the service knows.
     for (const one of forgotten.get(held.of) ?? [])
-      asked.push({ ...one, host, item_key, ...(one.item_key !== item_key && { forgotten_as: one.item_key }) });
+      forItems.push({ ...one, host, item_key, ...(one.item_key !== item_key && { forgotten_as: one.item_key }) });
   }
   // By now the texts tell what is held back, and under the same key may be another.
   for (const one of suppressions) one.item_key = '';
-  suppressions.push(...asked);
+  suppressions.push(...forItems);
 }
 
 /**

@@ -10,7 +10,7 @@ import { documentSources } from '../document-metadata.ts';
 import { textsSharedAgain } from '../questions.ts';
 import type { Run } from '../run-record.ts';
 import { fateOf, type HeldWording, type Said, type SharedText } from './fate.ts';
-import type { Here } from './held-places.ts';
+import { type Here, textsByPlace } from './held-places.ts';
 
 const kept = new KeptValues<Said>();
 
@@ -26,7 +26,7 @@ export async function decideTexts(run: Run, here: Here): Promise<void> {
   const shared = Map.groupBy(await sharedTexts(run, here), ({ kind }) => kind);
   const skills = Object.values(state.docs.skill).filter((record) => !heldTexts[lastSourceHash(record)]);
   const [inVextal, sharedAgain] = [textsInVextal(run), textsSharedAgain(run)];
-  const stoodAt = placesOf(state);
+  const stoodAt = textsByPlace(state);
   // A line of Claude Code's index may tell of a file that somebody has deleted or renamed.
   const earlierIn = ({ item_key, linked_key = item_key }: HostItem) =>
     sharesItsFile(linked_key) ? '' : (stoodAt.get(linked_key.toLowerCase()) ?? '');
@@ -70,12 +70,6 @@ export async function decideTexts(run: Run, here: Here): Promise<void> {
     if (is === 'waiting')
       undecided[content_hash] = { item_keys: [item_key], from, ...(isWording && { trace: traceOf(body) }) };
   }
-}
-
-/** By item key, the content hash of the held text that stood there. A link need not have the capitals of its file. */
-export function placesOf({ heldTexts }: MemorySyncState): Map<string, string> {
-  const places = Object.entries(heldTexts).flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash]));
-  return new Map(places.map(([key = '', hash = '']) => [key.toLowerCase(), hash]));
 }
 
 export function saidIn({ title, body, content_hash }: Pick<HostItem, 'title' | 'body' | 'content_hash'>): Said {

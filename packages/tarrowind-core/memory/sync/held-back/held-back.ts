@@ -25,8 +25,8 @@ import { customText } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { textsAccepted, textsSharedAgain } from '../questions.ts';
 import type { Run } from '../run-record.ts';
-import { decideTexts, placesOf, textsInVextal } from './decide-texts.ts';
-import { followPlaces, type Here, lookAround } from './held-places.ts';
+import { decideTexts, textsInVextal } from './decide-texts.ts';
+import { followPlaces, type Here, lookAround, textsByPlace } from './held-places.ts';
 import { followRewordedLines } from './reworded-lines.ts';
 import { suppressionsByPath } from './web-suppressions.ts';
 
@@ -59,7 +59,7 @@ export async function holdBack(run: Run): Promise<void> {
 
 /** Notes the texts that were left out or forgotten since the last pass, or by an earlier version. */
 async function noteHeldTexts({ state }: Run, here: Here, forgotten: Map<string, Suppression[]>): Promise<void> {
-  const stoodAt = placesOf(state);
+  const stoodAt = textsByPlace(state);
   for (const item of here.items) {
     await restWhenDue();
     const { item_key, content_hash } = item;

@@ -21,6 +21,12 @@ export function lookAround(run: Run) {
   return { items, knownTexts, copiesOf, wasHere, hasJustGone, wouldBeSeen };
 }
 
+/** By item key, the content hash of the held text that stood there. A link need not have the capitals of its file. */
+export function textsByPlace({ heldTexts }: MemorySyncState): Map<string, string> {
+  const places = Object.entries(heldTexts).flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash]));
+  return new Map(places.map(([key = '', hash = '']) => [key.toLowerCase(), hash]));
+}
+
 /**
  * Keeps where each held text stands, or stood last. A place is free once another text stands there, or this one only
  * elsewhere. The key of its note goes with it, but not to a later wording, which the user may share.

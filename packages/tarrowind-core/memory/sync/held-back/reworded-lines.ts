@@ -19,12 +19,10 @@ export async function followRewordedLines({ state, memories, documents }: Run): 
   const newLines = lines.filter(({ item_key, content_hash }) => !noteKeys[item_key] && !heldTexts[content_hash]);
   if (newLines.length === 0) return;
 
-  const others = [
-    ...lines.map(({ item_key }) => item_key),
-    ...Object.values(heldTexts).flatMap((one) => one.item_keys),
-  ];
+  const standing = lines.map(({ item_key }) => item_key);
+  const held = Object.values(heldTexts).flatMap(({ item_keys }) => item_keys);
   const known = new Set([...Object.keys(picks), ...Object.keys(noteKeys).reverse()]);
-  const gone = Map.groupBy(known.difference(new Set(others)), stemOf);
+  const gone = Map.groupBy(known.difference(new Set([...standing, ...held])), stemOf);
   const wordsAt = (key: string) => marksOf(documents.get(docs.memory[noteKeys[key] ?? '']?.document_id)?.content ?? '');
   for (const item of newLines) {
     await restWhenDue();

@@ -1,11 +1,11 @@
-/** Gathers what is known of the texts, and decides what becomes of those that are not held back yet. */
+/** Decides about each text that is not held back yet: it goes on with one that is, waits for the user, or is shared. */
 import { mapWithRests, restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { marksIn, marksOf, passagesOf, traceOf } from '../../consolidation/rewording.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import { fileOf, sharesItsFile } from '../../host-files/item-keys.ts';
 import { KeptValues } from '../../host-files/kept-values.ts';
 import { holdText, tellApart } from '../../store/held-texts.ts';
-import { lastSourceHash, type MemorySyncState, tableOf } from '../../store/state.ts';
+import { type HeldText, lastSourceHash, type MemorySyncState, tableOf } from '../../store/state.ts';
 import { documentSources } from '../document-metadata.ts';
 import { textsSharedAgain } from '../questions.ts';
 import type { Run } from '../run-record.ts';
@@ -14,7 +14,6 @@ import { type Here, textsByPlace } from './held-places.ts';
 
 const kept = new KeptValues<Said>();
 
-/** Decides about each text that is not held back yet: it goes on with one that is, waits for the user, or is shared. */
 export async function decideTexts(run: Run, here: Here): Promise<void> {
   const { state } = run;
   const { heldTexts, undecided } = state;
@@ -28,23 +27,27 @@ export async function decideTexts(run: Run, here: Here): Promise<void> {
   const [inVextal, sharedAgain] = [textsInVextal(run), textsSharedAgain(run)];
   const stoodAt = textsByPlace(state);
   // A line of Claude Code's index may tell of a file that somebody has deleted or renamed.
-  const earlierIn = ({ item_key, linked_key = item_key }: HostItem) =>
+  const heldInFileOf = ({ item_key, linked_key = item_key }: HostItem) =>
     sharesItsFile(linked_key) ? '' : (stoodAt.get(linked_key.toLowerCase()) ?? '');
   /** The decisions whose texts have a new file of their own, as far as one can tell. */
   const moved = new Set<string>();
+  /** Whose file is this? Still the held text's, unless that has moved, or was only like one forgotten elsewhere. */
+  const keepsItsFile = ({ of, left_out }: HeldText, item: HostItem) => {
+    const hasMoved = !item.linked_key && (here.copiesOf(heldInFileOf(item)).length > 0 || moved.has(of));
+    const wasOnlyLike = !left_out && heldTexts[of]?.elsewhere;
+    return !hasMoved && !wasOnlyLike;
+  };
   // What stands in the file of a held text comes last, for that may have moved.
   const others = here.items.filter(({ content_hash }) => !heldTexts[content_hash]);
-  for (const item of [...others.filter((one) => !earlierIn(one)), ...others.filter(earlierIn)]) {
+  for (const item of [...others.filter((one) => !heldInFileOf(one)), ...others.filter(heldInFileOf)]) {
     await restWhenDue();
     const { item_key, content_hash, linked_key, body } = item;
     const waitsFor = undecided[content_hash]?.from ?? [];
     delete undecided[content_hash];
     const wasHere = sharedAgain.has(content_hash) || (here.wasHere(content_hash) && waitsFor.length === 0);
 
-    const earlier = heldTexts[earlierIn(item)];
-    const wasOnlyLike = !earlier?.left_out && heldTexts[earlier?.of ?? '']?.elsewhere;
-    const hasMoved = !linked_key && earlier && (here.copiesOf(earlierIn(item)).length > 0 || moved.has(earlier.of));
-    if (earlier && !wasHere && !hasMoved && !wasOnlyLike) {
+    const earlier = heldTexts[heldInFileOf(item)];
+    if (earlier && !wasHere && keepsItsFile(earlier, item)) {
       holdText(state, item, earlier);
       continue;
     }
@@ -63,12 +66,12 @@ export async function decideTexts(run: Run, here: Here): Promise<void> {
     };
     const { is, like, isWording } = fateOf(candidate, held, shared.get(item.kind) ?? []);
     const from = like.map(({ hash }) => hash);
-    // To a pass in another checkout it would be new, and what became of the held text.
-    if (is === 'shared') tellApart(state, item, [...new Set(like.map(({ of }) => of))]);
-    else if (!sharesItsFile(item_key)) for (const { of, goneFrom } of like) if (goneFrom) moved.add(of);
     if (is === 'held') holdText(state, item, heldTexts[from[0] as string]);
     if (is === 'waiting')
       undecided[content_hash] = { item_keys: [item_key], from, ...(isWording && { trace: traceOf(body) }) };
+    // Else a pass in another checkout would take it for new, and for what became of the held text.
+    if (is === 'shared') tellApart(state, item, [...new Set(like.map(({ of }) => of))]);
+    else if (!sharesItsFile(item_key)) for (const { of, goneFrom } of like) if (goneFrom) moved.add(of);
   }
 }
 
@@ -81,20 +84,20 @@ export function saidIn({ title, body, content_hash }: Pick<HostItem, 'title' | '
 
 function heldWordings({ heldTexts, undecided }: MemorySyncState, here: Here): HeldWording[] {
   const isAbsent = ([hash]: [string, unknown]) => here.copiesOf(hash).length === 0;
-  const changed = Object.entries(undecided).filter(isAbsent);
+  const waited = Object.entries(undecided).filter(isAbsent);
   const decisions = Map.groupBy(Object.entries(heldTexts), ([, { of }]) => of);
   const held = [...decisions].flatMap(([of, wordings]) => {
-    const gone = wordings.filter(isAbsent).filter(([hash, one]) => !one.gone || here.wasHere(hash));
+    const justGone = wordings.filter(isAbsent).filter(([hash, one]) => !one.gone || here.wasHere(hash));
     // What waited for it and has changed may have been it, too.
-    const left = [...gone, ...changed.filter(([, { from }]) => from.some((hash) => heldTexts[hash]?.of === of))];
-    const goneFrom = left.length > 0 ? left.flatMap(([, { item_keys }]) => item_keys.map(fileOf)) : undefined;
-    const isKnownAgain = gone.some(([hash]) => here.wasHere(hash)) || !!heldTexts[of]?.elsewhere;
+    const lost = [...justGone, ...waited.filter(([, { from }]) => from.some((hash) => heldTexts[hash]?.of === of))];
+    const goneFrom = lost.length > 0 ? lost.flatMap(([, { item_keys }]) => item_keys.map(fileOf)) : undefined;
+    const isKnownAgain = justGone.some(([hash]) => here.wasHere(hash)) || !!heldTexts[of]?.elsewhere;
     return wordings.map(([hash, { trace }]) => ({ hash, of, words: marksIn(trace), goneFrom, isKnownAgain }));
   });
   // What waits because it says much the same is known by its own words too, once it is reworded.
   const waiting = Object.values(undecided).flatMap(({ from, trace }) => {
-    const first = trace && held.find(({ hash }) => hash === from[0]);
-    return first ? { ...first, words: marksIn(trace), goneFrom: first.goneFrom ?? [], isKnownAgain: false } : [];
+    const cause = trace && held.find(({ hash }) => hash === from[0]);
+    return cause ? { ...cause, words: marksIn(trace), goneFrom: cause.goneFrom ?? [], isKnownAgain: false } : [];
   });
   return [...held, ...waiting];
 }
@@ -115,7 +118,6 @@ async function sharedTexts({ documents, state }: Run, here: Here): Promise<(Shar
   return [...inVextal, ...apart];
 }
 
-/** The hashes of all that the service has already. */
 export function textsInVextal({ documents }: Run): Set<string> {
   const live = (['memory', 'plan', 'skill'] as const).flatMap((kind) => documents.all(kind));
   const ofSources = live.flatMap(documentSources).flatMap(({ c }) => c ?? []);

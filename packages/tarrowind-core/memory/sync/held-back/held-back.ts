@@ -1,6 +1,6 @@
 /**
  * What the user left out or forgot is held back as a text, not as a place. Each pass that knows the documents decides anew
- * what becomes of every text (`fate.ts`). All that sends or delivers goes by the picks and suppressions that follow.
+ * what becomes of every text (`decide-texts.ts`). The picks and suppressions that follow say what is sent or delivered.
  *
  * | A text                                                               | Then                                |
  * | -------------------------------------------------------------------- | ----------------------------------- |
@@ -11,8 +11,9 @@
  * | Was here or in Vextal before, or is as much like such a text         | Is shared, though it is like one    |
  * | Is like one in another way, or has one in it                         | Waits until the user includes it    |
  *
- * What was left out is so in each checkout of this computer; what was forgotten is on every computer, while the service
- * lists it. In the folder's next project both stay so here. What the user shares again is, with its earlier wordings.
+ * What was left out is so in each checkout of this computer. What was forgotten is on every computer, while the service
+ * lists it, and the user is asked about its later wordings. In the folder's next project both stay so here. What the user
+ * shares again is, with its earlier wordings.
  */
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { traceOf } from '../../consolidation/rewording.ts';
@@ -28,7 +29,7 @@ import type { Run } from '../run-record.ts';
 import { decideTexts, textsInVextal } from './decide-texts.ts';
 import { followPlaces, type Here, lookAround, textsByPlace } from './held-places.ts';
 import { followRewordedLines } from './reworded-lines.ts';
-import { suppressionsByPath } from './web-suppressions.ts';
+import { suppressionsForItems } from './web-suppressions.ts';
 
 export async function holdBack(run: Run): Promise<void> {
   const { state, suppressions, pulled, lock, options, report } = run;
@@ -122,7 +123,7 @@ async function holdItems(run: Run, { items }: Here, forgotten: Map<string, Suppr
   const { heldTexts } = state;
   const sharedAgain = textsSharedAgain(run);
   const notSharedAgain = items.filter(({ content_hash }) => !sharedAgain.has(content_hash));
-  const forItems = suppressionsByPath(run, notSharedAgain);
+  const forItems = suppressionsForItems(run, notSharedAgain);
   const unmatched = [...suppressions.filter(({ content_hash }) => !heldTexts[content_hash]), ...forItems];
   const forgottenAt = new Map(unmatched.map((one) => [one.item_key, one.content_hash]));
   for (const item of items) {

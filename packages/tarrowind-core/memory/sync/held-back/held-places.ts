@@ -40,17 +40,17 @@ export function followPlaces({ heldTexts, items: picks, keys }: MemorySyncState,
     const copies = here.copiesOf(hash);
     if (copies.length > 0) delete text.gone;
     else text.gone = true;
-    const to = copies.find((key) => !text.item_keys.includes(key));
+    const newKey = copies.find((key) => !text.item_keys.includes(key));
     const isFree = (key: string) => decisionAt.has(key) || (standing.has(text.of) && here.wouldBeSeen(hash, key));
-    const left = text.item_keys.filter((key) => !copies.includes(key) && isFree(key));
-    text.item_keys = [...new Set([...copies, ...text.item_keys])].filter((key) => !left.includes(key));
-    for (const from of left) {
+    const freed = text.item_keys.filter((key) => !copies.includes(key) && isFree(key));
+    text.item_keys = [...new Set([...copies, ...text.item_keys])].filter((key) => !freed.includes(key));
+    for (const from of freed) {
       if (picks[from] === 'exclude') delete picks[from];
       const noteKeys = keys[from.includes(':plan:') ? 'plan' : 'memory'];
       const noteKey = noteKeys[from];
       if (!noteKey || decisionAt.get(from) === text.of) continue;
       delete noteKeys[from];
-      if (to) moves.push([noteKeys, to, noteKey]);
+      if (newKey) moves.push([noteKeys, newKey, noteKey]);
     }
   }
   // Only now, for two texts may have changed places.

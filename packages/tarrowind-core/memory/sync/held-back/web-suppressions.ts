@@ -6,8 +6,7 @@ import { lastSourceHash } from '../../store/state.ts';
 import { documentPath } from '../report.ts';
 import type { Run } from '../run-record.ts';
 
-/** One more for each item of this computer that a path among the suppressions means. */
-export function suppressionsByPath({ suppressions = [], state }: Run, items: readonly HostItem[]): Suppression[] {
+export function suppressionsForItems({ suppressions = [], state }: Run, items: readonly HostItem[]): Suppression[] {
   const byKey = Map.groupBy(suppressions, ({ item_key }) => item_key);
   if (!byKey.keys().some((key) => key.startsWith('web:'))) return [];
 

@@ -3,7 +3,6 @@ import type { SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { mapWithRests } from '@tarrowind/shared/async/rest.ts';
 import type { ListedDocument } from '../../engine/api/operations/documents.ts';
 import { compareNewestFirst } from '../consolidation/clusters.ts';
-import { sharesItsFile } from '../host-files/item-keys.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
 import { contentHash } from '../host-files/text-identity.ts';
 import { isEndpointUnsupported } from '../store/service-refusals.ts';
@@ -60,20 +59,13 @@ async function pullDocuments(run: Run, projectId: string): Promise<void> {
   }
 }
 
-/**
- * Archived or not: a forgotten memory's document tells which text was meant. Of a file that was shared from here its key
- * tells enough, for it is the same memory whatever it says now.
- */
-function noteForgotten({ suppressions, state, forgottenElsewhere }: Run, documents: readonly ListedDocument[]): void {
+/** Archived or not: a forgotten memory's document tells which text was meant. */
+function noteForgotten({ suppressions, forgottenElsewhere }: Run, documents: readonly ListedDocument[]): void {
   const forgotten = new Set(suppressions?.map(({ content_hash }) => content_hash));
   if (forgotten.size === 0) return;
-  const records = Object.values(state.docs).flatMap((table) => Object.values(table));
-  const own = new Set(records.map(({ document_id }) => document_id));
-  const lines = new Set(suppressions?.flatMap((one) => (sharesItsFile(one.item_key) ? one.content_hash : [])));
   for (const document of documents) {
     const hash = customText(document, 'vextal_content_hash') ?? '';
-    const isOwnFile = own.has(document.id) && !lines.has(hash);
-    if (!forgotten.has(hash) || isOwnFile || contentHash(document.content) !== hash) continue;
+    if (!forgotten.has(hash) || contentHash(document.content) !== hash) continue;
     forgottenElsewhere.set(hash, document.content);
   }
 }

@@ -611,6 +611,7 @@ test('a checkout that is new lists what another computer shared, though it is li
 
 test.for<[string, (computer: TestComputer) => unknown]>([
   ['renamed and reworded after an outage', (computer) => computer.remember('maria', leaving('April'))],
+  ['renamed and reworded', (computer) => computer.remember('maria', leaving('April'))],
   ['a line of the index after an outage, reworded', (computer) => lines(computer, leaving('April'))],
   ['rewritten', (computer) => computer.remember('leave', fact(1))],
 ])('a file that was forgotten on another computer stays out when it is %s', async ([how, write]) => {
@@ -621,7 +622,7 @@ test.for<[string, (computer: TestComputer) => unknown]>([
   const there = coordinatorOf(other).coordinator;
   const [note] = (await there.syncNow())!.notes;
   await there.forget({ key: note!.key });
-  if (how !== 'rewritten') await duringOutage(() => coordinator.syncNow());
+  if (how.includes('outage')) await duringOutage(() => coordinator.syncNow());
   rmSync(join(computer.home, MEMORY_FOLDER, 'leave.md'));
   write(computer);
   await coordinator.syncNow();

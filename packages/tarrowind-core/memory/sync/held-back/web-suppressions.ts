@@ -16,10 +16,10 @@ export function suppressionsForItems({ suppressions = [], state }: Run, items: r
     const key = state.keys[kind][item_key];
     const record = key ? state.docs[kind][key] : undefined;
     const ofDocument = key ? (byKey.get(`web:${kind}:${record?.path ?? documentPath(kind, key)}`) ?? []) : [];
-    // One file may hold many memories, and forgetting one of them says nothing about the others.
+    // A path says nothing about the other memories of its file, nor about another text that has come there since.
     const isPart = sharesItsFile(item_key);
-    // Nor does it say anything about another text that has come to the same path.
-    const isOther = (web: Suppression) => web.content_hash in state.heldTexts && !(content_hash in state.heldTexts);
+    const hasStoodHere = (hash: string) => hash in state.heldTexts && !state.heldTexts[hash]?.elsewhere;
+    const isOther = (web: Suppression) => hasStoodHere(web.content_hash) && !(content_hash in state.heldTexts);
     const ofSource = (byKey.get(`web:${kind}:${displayPath}`) ?? []).filter(
       (web) =>
         web.host === host && !isOther(web) && (!isPart || (record && lastSourceHash(record) === web.content_hash)),

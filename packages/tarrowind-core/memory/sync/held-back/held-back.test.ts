@@ -1413,20 +1413,29 @@ test('a forgotten line that is reworded again and again is asked about once', as
   }
 });
 
-test('the question about a forgotten file tells no new name, though another text has taken the old one', async () => {
-  const { scene, standIn, computer, coordinator, noteOf } = await setUp();
-  computer.remember('journal', leaving('March'));
-  await coordinator.forget({ key: (await noteOf('journal')).key });
-  await standIn.clearRequests();
-  rename(computer, 'journal', 'maria-april');
-  computer.remember('maria-april', leaving('April'));
-  computer.remember('journal', fact(1));
-  expect((await coordinator.syncNow())?.suggestions).toMatchObject([{ reason: 'suppressed_changed' }]);
-  await coordinator.syncNow();
-  expect(await scene.liveTexts()).toEqual([fact(1)]);
-  expect(JSON.stringify(await standIn.requests())).not.toMatch(/april/i);
-  expect(await standIn.read('suggestions')).toHaveLength(1);
-});
+test.for(['in the app', 'on the site'])(
+  'the question about a file that was forgotten %s tells no new name, though another text has taken the old one',
+  async (where) => {
+    const { scene, standIn, computer, coordinator, noteOf } = await setUp();
+    computer.remember('journal', leaving('March'));
+    const { key, path, document_id } = await noteOf('journal');
+    if (where === 'on the site') {
+      const forgotten = { item_key: `web:memory:${path}`, content_hash: contentHash(leaving('March')) };
+      await standIn.seed('suppressions', { project_id: projectId, host: 'claude', ...forgotten });
+      await standIn.update('documents', document_id!, { status: 'archived' });
+    } else await coordinator.forget({ key });
+    await standIn.clearRequests();
+    rename(computer, 'journal', 'maria-april');
+    computer.remember('maria-april', leaving('April'));
+    for (const text of [fact(1), fact(2)]) {
+      computer.remember('journal', text);
+      expect((await coordinator.syncNow())?.suggestions).toMatchObject([{ reason: 'suppressed_changed' }]);
+      expect(await scene.liveTexts()).toEqual([text]);
+    }
+    expect(JSON.stringify(await standIn.requests())).not.toMatch(/april/i);
+    expect(await standIn.read('suggestions')).toHaveLength(1);
+  },
+);
 
 test('a text that was shared again once can be forgotten and shared again anew, reworded or not', async () => {
   const { scene, computer, coordinator, noteOf } = await setUp();

@@ -18,15 +18,15 @@ export function suppressionsForItems({ suppressions = [], state }: Run, items: r
     const ofDocument = key ? (byKey.get(`web:${kind}:${record?.path ?? documentPath(kind, key)}`) ?? []) : [];
     // A path says nothing about the other memories of its file, nor about another text that has come there since.
     const isPart = sharesItsFile(item_key);
+    const ofSource = (byKey.get(`web:${kind}:${displayPath}`) ?? []).filter(
+      (web) => web.host === host && (!isPart || (record && lastSourceHash(record) === web.content_hash)),
+    );
     const hasStoodHere = (hash: string) => hash in state.heldTexts && !state.heldTexts[hash]?.elsewhere;
     const isOther = (web: Suppression) => hasStoodHere(web.content_hash) && !(content_hash in state.heldTexts);
-    const ofSource = (byKey.get(`web:${kind}:${displayPath}`) ?? []).filter(
-      (web) =>
-        web.host === host && !isOther(web) && (!isPart || (record && lastSourceHash(record) === web.content_hash)),
-    );
+    const ofPath = [...ofDocument, ...ofSource].filter((web) => !isOther(web));
     // Our own wording yielded to the document's, which therefore does not name it among its sources.
     const ofYieldedTo = (record?.source_hash && byHash.get(record.content_hash)) || [];
     const known = (web: Suppression) => isPart && { forgotten_as: web.forgotten_as ?? web.item_key };
-    return [...ofDocument, ...ofSource, ...ofYieldedTo].map((web) => ({ ...web, host, item_key, ...known(web) }));
+    return [...ofPath, ...ofYieldedTo].map((web) => ({ ...web, host, item_key, ...known(web) }));
   });
 }

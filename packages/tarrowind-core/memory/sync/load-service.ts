@@ -106,5 +106,13 @@ async function loadAnswers(run: Run): Promise<void> {
     run.report.suggestionSync = 'ok';
   } catch (error) {
     run.report.suggestionSync = isEndpointUnsupported(error) ? 'unsupported' : 'failed';
+    if (run.report.suggestionSync === 'failed') keepReworded(run);
   }
+}
+
+/** If a "yes" has taken a forgotten text off the list, only the answers tell which of its later wordings was meant. */
+function keepReworded({ state, suppressions }: Run): void {
+  const listed = new Set(suppressions?.map(({ content_hash }) => content_hash));
+  for (const [hash, { of, left_out }] of Object.entries(state.heldTexts))
+    if (of !== hash && !left_out && !listed.has(of)) suppressions?.push({ host: '', item_key: '', content_hash: of });
 }

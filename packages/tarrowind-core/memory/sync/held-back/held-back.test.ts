@@ -914,17 +914,18 @@ test('a shared line that is reworded stays shared, though a like one was left ou
 
 const leaving = (month: string) => `Maria told us in confidence that she leaves in ${month}`;
 
-test.each(['left out', 'forgotten'])(
+test.each(['left out', 'forgotten', 'forgotten, though the answers came late'])(
   'of two later wordings of what was %s, only the one is shared again that was meant',
   async (how) => {
-    const { scene, computer, coordinator, noteOf } = await setUp();
+    const { scene, standIn, computer, coordinator, noteOf } = await setUp();
     lines(computer, leaving('March'));
     const { key, item_keys } = await noteOf(leaving('March'));
-    await (how === 'forgotten' ? coordinator.forget({ key }) : coordinator.setItemPick(item_keys, 'exclude'));
+    await (how === 'left out' ? coordinator.setItemPick(item_keys, 'exclude') : coordinator.forget({ key }));
     lines(computer, leaving('April'), leaving('May'));
     const { suggestions } = (await coordinator.syncNow())!;
     const april = (await coordinator.previewHost('claude')).items.find(({ title }) => title === leaving('April'))!;
     const question = suggestions.find(({ title }) => title === leaving('April'));
+    if (how.endsWith('late')) await standIn.fault({ method: 'GET', path: '/feryl/suggestions', status: 403, times: 1 });
     await (question
       ? coordinator.resolveSuggestion({ action: 'include_again', suggestion: question })
       : coordinator.setItemPick(april.item_key, null));

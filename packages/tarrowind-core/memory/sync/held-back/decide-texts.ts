@@ -25,10 +25,11 @@ export async function decideTexts(run: Run, here: Here): Promise<void> {
   const shared = Map.groupBy(await sharedTexts(run, here), ({ kind }) => kind);
   const skills = Object.values(state.docs.skill).filter((record) => !heldTexts[lastSourceHash(record)]);
   const [inVextal, sharedAgain] = [textsInVextal(run), textsSharedAgain(run)];
-  const stoodAt = textsByPlace(state);
-  // A line of Claude Code's index may tell of a file that somebody has deleted or renamed.
-  const heldInFileOf = ({ item_key, linked_key = item_key }: HostItem) =>
-    sharesItsFile(linked_key) ? '' : (stoodAt.get(linked_key.toLowerCase()) ?? '');
+  const stoodIn = new Map([...textsByPlace(state)].filter(([key]) => !sharesItsFile(key)));
+  // A line of Claude Code's index may tell of a file that somebody has deleted or renamed, and need not have its capitals.
+  const inAnyCapitals = new Map([...stoodIn].map(([key, hash]) => [key.toLowerCase(), hash]));
+  const heldInFileOf = ({ item_key, linked_key }: HostItem) =>
+    (linked_key ? inAnyCapitals.get(linked_key.toLowerCase()) : stoodIn.get(item_key)) ?? '';
   /** The decisions whose texts have a new file of their own, as far as one can tell. */
   const moved = new Set<string>();
   /** Whose file is this? Still the held text's, unless that has moved, or was only like one forgotten elsewhere. */

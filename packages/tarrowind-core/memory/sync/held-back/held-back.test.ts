@@ -561,6 +561,16 @@ test('the name that a left-out file had only during an outage is free for anothe
   expect(await scene.liveTexts()).toEqual([fact(2)]);
 });
 
+test('the name of a left-out file that is gone is free in other capitals', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  await coordinator.setItemPick(computer.remember('Notes', fact(1)), 'exclude');
+  rmSync(join(computer.home, MEMORY_FOLDER, 'Notes.md'));
+  await coordinator.syncNow();
+  computer.remember('notes', fact(2));
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([fact(2)]);
+});
+
 test('what is left out during an outage is so for good, whatever its file is called', async () => {
   const { scene, computer, coordinator, duringOutage } = await setUp();
   const itemKey = computer.remember('notes', fact(1));

@@ -66,8 +66,7 @@ async function noteHeldTexts({ state }: Run, here: Here, forgotten: Map<string, 
     const { item_key, content_hash } = item;
     const held = state.heldTexts[content_hash];
     // An earlier version stored the key alone. Where the text is known, the key says nothing about another.
-    if (state.items[item_key] === 'exclude' && !stoodAt.has(item_key.toLowerCase()))
-      holdText(state, item, { left_out: true });
+    if (state.items[item_key] === 'exclude' && !stoodAt.has(item_key)) holdText(state, item, { left_out: true });
     else if (forgotten.has(content_hash) && (!held || held.elsewhere)) holdText(state, item);
   }
 }

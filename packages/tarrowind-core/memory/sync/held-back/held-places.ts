@@ -21,10 +21,9 @@ export function lookAround(run: Run) {
   return { items, knownTexts, copiesOf, wasHere, hasJustGone, wouldBeSeen };
 }
 
-/** By item key, the content hash of the held text that stood there. A link need not have the capitals of its file. */
+/** By item key, the content hash of the held text that stood there. */
 export function textsByPlace({ heldTexts }: MemorySyncState): Map<string, string> {
-  const places = Object.entries(heldTexts).flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash]));
-  return new Map(places.map(([key = '', hash = '']) => [key.toLowerCase(), hash]));
+  return new Map(Object.entries(heldTexts).flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash])));
 }
 
 /**

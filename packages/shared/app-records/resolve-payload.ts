@@ -96,7 +96,7 @@ const document = record(
     /** How many near-duplicates were folded into this item. */
     collapsed_duplicates: optionalNumber,
     verification: ifRecord(verification),
-    /** "paths" or "author"; anything else means similarity. */
+    /** "paths", "author", or "local" in a payload built here; anything else means similarity. */
     match_source: optionalText,
     overlap_paths: optional(texts),
     author_match: ifRecord(record({ name: text })),

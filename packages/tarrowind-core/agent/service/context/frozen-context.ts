@@ -29,25 +29,27 @@ export function hasSameBoundary(a: Boundary, b: Boundary): boolean {
   return a.accountId === b.accountId && a.projectId === b.projectId && a.subject === b.subject && a.cwd === b.cwd;
 }
 
-/** Documents that were chosen here, in the form that the hosted resolver gives. */
+/** Documents that were chosen here, the best match first, in the form that the hosted resolver gives. */
 export function localBundle(documents: ContextDocument[], maxTokens: number): ResolvePayload {
-  const lane = (wanted: ContextKind) =>
-    documents
-      .filter(({ kind }) => kind === wanted)
-      .map(({ id, kind, title, body, path, version, updatedAt }) => ({
-        id,
-        kind,
-        title,
-        body,
-        similarity: 0,
-        citation: { path, version_number: version, updated_at: updatedAt, author_id: null },
-        component_id: null,
-        component_name: null,
-      }));
+  const items = (isWanted: (document: ContextDocument) => boolean) =>
+    documents.filter(isWanted).map(({ id, kind, title, body, path, version, updatedAt }) => ({
+      id,
+      kind,
+      title,
+      body,
+      similarity: 0,
+      match_source: 'local',
+      citation: { path, version_number: version, updated_at: updatedAt, author_id: null },
+      component_id: null,
+      component_name: null,
+    }));
+  const lane = (wanted: ContextKind) => items(({ kind, required }) => kind === wanted && !required);
+  const [bestSkill = null, ...otherSkills] = lane('skill');
   return {
     bundle: {
-      primary_skill: null,
-      supporting_skills: lane('skill'),
+      pinned: items(({ required }) => required),
+      primary_skill: bestSkill,
+      supporting_skills: otherSkills,
       memory: lane('memory'),
       goals: lane('goal'),
       schemas: lane('schema'),

@@ -95,6 +95,7 @@ function matchAnnotation(document: BundleDocument): string {
   if (document.match_source === 'author') {
     return `surfaced by author attribution: authored by ${document.author_match?.name ?? 'a teammate named in the task'}`;
   }
+  if (document.match_source === 'local') return 'selected for this task';
   return document.below_gate
     ? `closest match ${similarityLabel(document)} — BELOW confidence gate; verify before trusting`
     : `similarity ${similarityLabel(document)}`;

@@ -1,5 +1,7 @@
 import type { BundleDocument } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { expect, test } from 'vitest';
+import type { ContextKind } from '../../../run-context/context-document.ts';
+import { localBundle } from '../../context/frozen-context.ts';
 import { renderLocalBundle } from './system-text.ts';
 
 test('optional documents share an allowance; what does not fit is named, and required ones stand in full', () => {
@@ -24,4 +26,26 @@ test('optional documents share an allowance; what does not fit is named, and req
   );
   expect(memory.filter(({ body }) => rendered.includes(body)).map(({ id }) => id)).toEqual(['a', 'r', 'c']);
   expect(rendered).toContain('Read get_document with document_id "b" before');
+});
+
+test('a rule stands among those to be obeyed, and the rest as what was selected for the task', () => {
+  const document = (title: string, kind: ContextKind, required = false) => {
+    const identity = { id: title, versionId: title, version: 1, path: null, updatedAt: '2026-01-01T00:00:00Z' };
+    return { ...identity, kind, title, body: '', required };
+  };
+  const documents = [
+    document('rule', 'memory', true),
+    document('best', 'skill'),
+    document('other', 'skill'),
+    document('note', 'memory'),
+  ];
+  const rendered = renderLocalBundle(localBundle(documents, 1000), documents);
+  expect(rendered.match(/^##.*/gm)).toEqual([
+    '## STANDING DIRECTIVES (pinned — always in context; obey these)',
+    '### [MEMORY] rule',
+    '## PRIMARY SKILL: best (selected for this task)',
+    '## SUPPORTING SKILL: other (selected for this task)',
+    '## MEMORY: note (selected for this task)',
+  ]);
+  expect(rendered).not.toContain('no skill above threshold');
 });

@@ -36,7 +36,7 @@ describe.skipIf(process.platform === 'win32')('a model that codes', () => {
     });
     expect(readFileSync(join(status.codingWorkspace!.root, 'sum.js'), 'utf8')).toContain('a + b');
     expect(readFileSync(join(cwd, 'sum.js'), 'utf8')).toBe(FILES_TO_FIX['sum.js']);
-    expect(models.requests[0]!.text).toMatch(/Memory saving is off.*Keep it\./);
+    expect(models.requests[0]!.text).toMatch(/Memory saving is off.*obey these.*Keep it\./);
 
     const [turns, usage] = [await standIn.read('turns'), await standIn.read('usage')];
     expect(turns).toMatchObject(Array(5).fill({ funding_mode: 'byok', model: 'fixes-a-file' }));

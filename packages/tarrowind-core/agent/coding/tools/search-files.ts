@@ -12,7 +12,7 @@ import {
   strictObjectSchema,
 } from './strict-tool.ts';
 import { assertOwnCall, requirePermission, type ToolAccess } from './tool-access.ts';
-import { LINKED_WORKTREE_PATH, readWorktreeText } from './worktree-text.ts';
+import { FileTooLarge, LINKED_WORKTREE_PATH, readWorktreeText } from './worktree-text.ts';
 
 const MAX_GLOB_LENGTH = 256;
 const MAX_TEXT_LENGTH = 1000;
@@ -42,19 +42,29 @@ export function isSearchText(text: unknown): text is string | undefined {
   return text === undefined || isTextUpTo(text, MAX_TEXT_LENGTH);
 }
 
-/** "*" stands for any text, "/" included. As a regular expression, twenty characters could freeze the app. */
+/**
+ * "*" stands for any text, "/" included, and a folder "**" also for no folder. As a regular expression, twenty
+ * characters could freeze the app.
+ */
 export function globMatches(glob: string, path: string): boolean {
-  const [first = '', ...others] = glob.split('*');
+  // With every "/" written twice, the two around a folder "**" find their places also where the path has only one.
+  const target = withDoubleSlashes(path);
+  const pattern = withDoubleSlashes(glob).replace(/\/(\/\*\*\/)+\//g, '/*/');
+  const [first = '', ...others] = pattern.split('*');
   const last = others.pop();
-  if (last === undefined) return path === first;
-  if (!path.startsWith(first)) return false;
+  if (last === undefined) return target === first;
+  if (!target.startsWith(first)) return false;
   let place = first.length;
   for (const piece of others) {
-    const found = path.indexOf(piece, place);
+    const found = target.indexOf(piece, place);
     if (found < 0) return false;
     place = found + piece.length;
   }
-  return path.endsWith(last) && path.length - last.length >= place;
+  return target.endsWith(last) && target.length - last.length >= place;
+}
+
+function withDoubleSlashes(path: string): string {
+  return `/${path}`.replaceAll('/', '//');
 }
 
 export function searchFilesTool(access: ToolAccess, maxFileBytes: number, isVisible: (path: string) => boolean) {
@@ -66,6 +76,7 @@ export function searchFilesTool(access: ToolAccess, maxFileBytes: number, isVisi
     const cutShort = { matches, truncated: true };
     const waiting = [''];
     let [seen, scannedBytes] = [0, 0];
+    let truncated = false;
     for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
       assertOwnCall(access, call);
       if (matches.length >= limit) return cutShort;
@@ -81,7 +92,10 @@ export function searchFilesTool(access: ToolAccess, maxFileBytes: number, isVisi
           matches.push({ path });
           continue;
         }
-        const { content } = await readWorktreeText(root, path, maxFileBytes).catch(() => ({ content: '' }));
+        const { content } = await readWorktreeText(root, path, maxFileBytes).catch((error) => {
+          truncated ||= error instanceof FileTooLarge;
+          return { content: '' };
+        });
         scannedBytes += Buffer.byteLength(content);
         for (const [index, line] of content.split('\n').entries()) {
           if (!line.includes(text)) continue;
@@ -90,7 +104,7 @@ export function searchFilesTool(access: ToolAccess, maxFileBytes: number, isVisi
         }
       }
     }
-    return { matches, truncated: false };
+    return { matches, truncated };
   }
 
   return defineStrictTool({

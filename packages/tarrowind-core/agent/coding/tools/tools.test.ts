@@ -39,14 +39,27 @@ test.each([
   ['ab*ba', 'aba', false],
   ['*a*b*', 'ba', false],
   ['*.js', 'a.json', false],
+  ['src/**/*.ts', 'src/a.ts', true],
+  ['src/**/**/a.ts', 'src/a.ts', true],
+  ['src/**/a.ts', 'src/a/b/a.ts', true],
+  ['src/**/a.ts', 'src-old/a.ts', false],
+  ['**/orders.ts', 'orders.ts', true],
+  ['**/orders.ts', 'src/reorders.ts', false],
+  ['src/*/a.ts', 'src/a.ts', false],
   [`${'*a'.repeat(120)}*b`, 'a'.repeat(500), false],
+  [`${'**/a*/'.repeat(42)}b`, 'a/'.repeat(500), false],
 ])('glob %#', (glob, path, matches) => {
   expect(globMatches(glob, path)).toBe(matches);
 });
 
 test('a search finds lines, and says whenever it stopped early', async () => {
   const many = Object.fromEntries(Array.from({ length: 51 }, (_, n) => [`many/${n}`, 'x'.repeat(2000)]));
-  const files = { 'z/a.md': `no\na.b ${'x'.repeat(1500)}\naxb\na.b`, binary: 'a.b\0', ...many };
+  const files = {
+    'z/a.md': `no\na.b ${'x'.repeat(1500)}\naxb\na.b`,
+    binary: 'a.b\0',
+    large: 'a.b'.repeat(999),
+    ...many,
+  };
   const { use } = await toolsOver(files, { maxFileBytes: 2000 });
   const first = { path: 'z/a.md', line: 2, text: `a.b ${'x'.repeat(996)}` };
   const search = (input: object) => use('search_files', input);
@@ -56,6 +69,7 @@ test('a search finds lines, and says whenever it stopped early', async () => {
   });
   expect(await search({ glob: '*.md', text: 'a.b', limit: 1 })).toEqual({ matches: [first], truncated: true });
   expect(await search({ glob: 'binary', text: 'a.b' })).toEqual({ matches: [], truncated: false });
+  expect(await search({ glob: 'large', text: 'a.b' })).toEqual({ matches: [], truncated: true });
   expect(await search({})).toMatchObject({ matches: { length: 50 }, truncated: true });
   expect(await search({ glob: 'many/*', text: 'x' })).toMatchObject({ matches: { length: 10 }, truncated: true });
 });

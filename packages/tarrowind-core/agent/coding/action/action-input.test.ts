@@ -20,7 +20,8 @@ test.each([
 test.each([
   [[], 'Invalid coding action.'],
   [{ action: 'constructor' }, 'Invalid coding action.'],
-  [{ action: 'read', path: 'a', glob: '*' }, 'Invalid coding action.'],
+  [{ action: 'prepare', path: 'a' }, 'Invalid coding action. For "prepare", send only these fields: action.'],
+  [{ action: 'search', path: 'a', text: 'b' }, 'send only these fields: action, glob, text.'],
   [{ action: 'read' }, 'Choose a visible project file'],
   [{ action: 'edit', path: 'a', content: '' }, 'Use bounded text'],
   [{ action: 'edit', path: 'a', expectedHash: null, content: 'é'.repeat(8001) }, 'Use bounded text'],

@@ -53,8 +53,10 @@ export function codingActionSchema(offersCommands: boolean) {
 export function parseCodingAction(input: unknown): CodingAction {
   const { action, ...fields } = isRecord(input) ? input : { action: undefined };
   const allowed = FIELDS.get(action);
-  if (!allowed || !Object.keys(fields).every((key) => allowed.includes(key))) {
-    throw new ToolRefusal('Invalid coding action.');
+  if (!allowed) throw new ToolRefusal('Invalid coding action.');
+  if (!Object.keys(fields).every((key) => allowed.includes(key))) {
+    const names = ['action', ...allowed].join(', ');
+    throw new ToolRefusal(`Invalid coding action. For "${action}", send only these fields: ${names}.`);
   }
   const { path, content, expectedHash, glob, text, args, files } = fields as Record<string, unknown>;
   if (action === 'read' || action === 'edit') checkVisibleProjectFile(path);

@@ -371,8 +371,9 @@ test('so does one that cannot be hidden, since the exclude file is a link', asyn
   expect(await checkAgentsMdTracking(root)).toMatchObject({ enabled: true, promptUser: false });
 });
 
-test('Git is asked again only once something has changed in the repository', async () => {
-  const root = repository({ 'AGENTS.md': '' });
+test.each(['main', 'worktree'] as const)('Git is asked again only once something has changed in %s', async (kind) => {
+  const root = checkoutWithWorktree(temporaryFolder())[kind];
+  writeFiles(root, { 'AGENTS.md': '' });
   const reason = async () => (await checkAgentsMdTracking(root)).reason;
   // A repository that changed a moment ago may do so again within one tick of a coarse clock.
   const now = Date.now();

@@ -113,6 +113,12 @@ export async function checkoutsOf(gitFolder: string): Promise<string[]> {
   return [gitFolder, ...dotGits].filter((path) => basename(path) === '.git').map((path) => dirname(path));
 }
 
+/** Where Git keeps the index of a checkout. Only a worktree or a submodule has a file in place of `.git`. */
+export async function ownGitFolder(checkout: string): Promise<string> {
+  const [, named = '.git'] = /^gitdir: (.+)/.exec(await readPointer(join(checkout, '.git'))) ?? [];
+  return resolve(checkout, named);
+}
+
 /** What a file of Git's names. Empty without one. */
 export async function readPointer(path: string): Promise<string> {
   const read = await readBoundedFileNoFollow(path);
@@ -133,13 +139,14 @@ async function runGitQuery(folder: string, args: string[]): Promise<GitAnswer> {
 }
 
 /**
- * Git replaces its index and settings whole, which shows in their folder. A linked worktree has them elsewhere. What is
- * asked of a fresh index may change unseen; where the repository lies doesn't, and a pass asks that several times.
+ * Git replaces its index and settings whole, which shows in their folder. What is asked of a fresh index may change unseen;
+ * where the repository lies doesn't, and a pass asks that several times.
  */
 async function stampOfRepository(checkout: string, isOfIndex: boolean): Promise<string | undefined> {
-  const status = await statusOf(join(checkout, '.git')).catch(() => undefined);
+  const folder = await ownGitFolder(checkout);
+  const status = await statusOf(folder).catch(() => undefined);
   const counts = status && (!isOfIndex || Date.now() - Number(status.ctimeMs) > SETTLED_MS);
-  return counts && status.isDirectory() ? `${status.ino} ${status.ctimeNs}` : undefined;
+  return counts && status.isDirectory() ? `${folder} ${status.ino} ${status.ctimeNs}` : undefined;
 }
 
 /**

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { prefixesOf } from './git-exclude.ts';
-import { checkoutsOf, type ExcludeLocation, findCheckout, readPointer } from './git-queries.ts';
+import { checkoutsOf, type ExcludeLocation, findCheckout, ownGitFolder, readPointer } from './git-queries.ts';
 import { AGENTS_FILE } from './owned-files.ts';
 
 /** A repository in which Git ignores an AGENTS.md because of us. */
@@ -31,8 +31,6 @@ export async function findHidingRepository(folder: string): Promise<HidingReposi
 }
 
 async function gitFolderOf(checkout: string): Promise<string> {
-  // Only a worktree or a submodule has a file there.
-  const [, named = '.git'] = /^gitdir: (.+)/.exec(await readPointer(join(checkout, '.git'))) ?? [];
-  const own = resolve(checkout, named);
+  const own = await ownGitFolder(checkout);
   return resolve(own, await readPointer(join(own, 'commondir')));
 }

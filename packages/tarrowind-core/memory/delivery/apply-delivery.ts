@@ -64,7 +64,8 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
   }
 
   if (exclude) {
-    const stillThere = (await Promise.all(exclude.roots.map((root) => filesWithIndex(root, exclude)))).flat();
+    const look = (root: string) => filesWithIndex(root, exclude).catch(() => IGNORED_PATHS);
+    const stillThere = (await Promise.all(exclude.roots.map(look))).flat();
     const removed = IGNORED_PATHS.filter((path) => !stillThere.includes(path));
     exclusions.push(await updateExcludeBlock(exclude, { removed, added: ignored }));
   }

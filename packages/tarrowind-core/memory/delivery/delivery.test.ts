@@ -6,6 +6,7 @@ import {
   mkdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -273,11 +274,14 @@ test('what leaves one worktree stays out of Git in the other', async () => {
   await removeIndexDelivery(worktree);
   expect(untracked(main)).toEqual([]);
 
-  // Its drive may be away.
+  // Its drive may be away, or give no answer.
   const [drive, away] = [dirname(worktree), join(dirname(main), 'away')];
   await deliver(worktree);
   renameSync(drive, away);
   await removeIndexDelivery(main);
+  symlinkSync(drive, drive);
+  await removeIndexDelivery(main);
+  rmSync(drive);
   renameSync(away, drive);
   expect(untracked(worktree)).toEqual([]);
   await removeIndexDelivery(worktree);

@@ -86,8 +86,10 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
 
 /** Whether nobody but us has a line in it. What a person writes in one worktree is to come into the others. */
 export async function isAgentsMdOurs(roots: string[]): Promise<boolean> {
-  const found = await Promise.all(roots.map((root) => probeDeliveryPath(join(root, AGENTS_FILE))));
-  return found.every((file) => file.kind === 'missing' || (file.kind === 'file' && isOursAlone(file.text)));
+  // A checkout that cannot be read counts as one whose drive is away, and holds up no other.
+  const look = (root: string) => probeDeliveryPath(join(root, AGENTS_FILE)).catch(() => undefined);
+  const found = await Promise.all(roots.map(look));
+  return found.every((file) => !file || file.kind === 'missing' || (file.kind === 'file' && isOursAlone(file.text)));
 }
 
 /** Null outside a work tree, and where a path has a line break, which no pattern can hold. */

@@ -23,7 +23,7 @@ import {
   OWNED_PATHS,
   readerOf,
 } from './owned-files.ts';
-import { planIndexDelivery } from './plan-delivery.ts';
+import { planImportRemoval, planIndexDelivery } from './plan-delivery.ts';
 
 const NOT_OWNED = { skipped: 'file is not owned by Vextal Feryl' };
 const UNSAFE_PARENT = { skipped: 'parent is not a plain directory' };
@@ -68,6 +68,7 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
     const stillThere = (await Promise.all(exclude.roots.map(look))).flat();
     const removed = IGNORED_PATHS.filter((path) => !stillThere.includes(path));
     exclusions.push(await updateExcludeBlock(exclude, { removed, added: ignored }));
+    for (const other of exclude.roots.slice(1)) await removeFormerImport(other);
   }
   result.excludeUpdated = exclusions.includes('changed');
   if (exclusions.includes(IN_USE)) result.skipped.push({ path: '.git/info/exclude', reason: IN_USE.skipped });
@@ -121,6 +122,18 @@ function editFor(op: DeliveryOp): Edit {
       return op.committed === undefined ? withoutSection : toCommitted(op.committed);
     case 'remove_owned':
       return (current) => (mayReplace(current) ? null : NOT_OWNED);
+  }
+}
+
+/**
+ * From a checkout where no agent works: it keeps Claude Code from reading AGENTS.md in all worktrees below, and Git from
+ * removing this one. What can't be changed waits for a later pass. Only a save that may be lost has to be told.
+ */
+async function removeFormerImport(root: string): Promise<void> {
+  try {
+    for (const op of await planImportRemoval(root, false)) await editFile(join(root, op.target.path), editFor(op));
+  } catch (failure) {
+    if (failure instanceof Failure) throw failure;
   }
 }
 

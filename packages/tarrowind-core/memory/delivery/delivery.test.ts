@@ -50,6 +50,13 @@ function repository(files: FolderContents = {}, root = temporaryFolder()): strin
   return root;
 }
 
+function committedRepository(files: FolderContents): string {
+  const root = repository(files);
+  git(root, 'add', '.');
+  git(root, '-c', 'user.name=Test', '-c', 'user.email=test@vextal.example', 'commit', '--allow-empty', '-m', 'Begin');
+  return root;
+}
+
 function plan(ferylRoot: string, request: Partial<DeliveryRequest> = {}) {
   const notes = [{ id: NOTE_ID, title: 'Déploiement', body: 'Never on Fridays' }];
   return planIndexDelivery({ ferylRoot, detectedHosts: ALL, agentsMdDelivery: true, paid: false, notes, ...request });
@@ -169,13 +176,52 @@ describe('the import that earlier versions left in CLAUDE.md', () => {
     ['… but hides no rules', { 'CLAUDE.md': IMPORT, ...colleagues }, IMPORT, undefined, ' D CLAUDE.md\n'],
     ['is no section that a tool has copied', {}, section, section, '?? CLAUDE.md\n'],
   ])('%s', async (_, committed, text, expected, status) => {
-    const root = repository(committed);
-    git(root, 'add', '.');
-    git(root, '-c', 'user.name=Test', '-c', 'user.email=test@vextal.example', 'commit', '--allow-empty', '-m', 'Begin');
+    const root = committedRepository(committed);
     writeFiles(root, { 'CLAUDE.md': text, ...FORMER_INDEX });
     await deliver(root, { detectedHosts: ['claude'] });
     expect([filesOf(root)['CLAUDE.md'], git(root, 'status', '--short')]).toEqual([expected, status]);
     expect(filesOf(root)).not.toHaveProperty(Object.keys(FORMER_INDEX));
+  });
+
+  test.each<[string, FolderContents, string]>([
+    ['that was made for it', {}, IMPORT],
+    ['with committed rules', { 'CLAUDE.md': rules }, `${rules}\n${IMPORT}`],
+    ['that was committed with it, though that hides rules', { 'CLAUDE.md': IMPORT, ...colleagues }, IMPORT],
+  ])('leaves no change in checkouts where no agent works, in a CLAUDE.md %s', async (_, committed, text) => {
+    const main = committedRepository({ ...committed, '.gitignore': '.vextal/\n.claude/\n' });
+    const [old, current] = ['old', 'current'].map((name) => join(main, '.claude/worktrees', name)) as [string, string];
+    for (const worktree of [old, current]) git(main, 'worktree', 'add', worktree);
+    for (const root of [main, old]) writeFiles(root, { 'CLAUDE.md': text, ...FORMER_INDEX });
+    await deliver(current, { detectedHosts: ['claude'] });
+    expect([readFiles(main)['CLAUDE.md'], git(main, 'status', '--short')]).toEqual([committed['CLAUDE.md'], '']);
+    git(main, 'worktree', 'remove', old);
+  });
+
+  test('stays in a branch that Git is still checking out elsewhere', async () => {
+    const main = committedRepository({ 'CLAUDE.md': IMPORT });
+    const worktree = join(temporaryFolder(), 'new');
+    git(main, 'worktree', 'add', worktree);
+    const index = join(main, '.git/worktrees/new/index');
+    renameSync(index, `${index}.lock`);
+    await deliver(main);
+    renameSync(`${index}.lock`, index);
+    expect(git(worktree, 'status', '--short')).toBe('');
+  });
+
+  test.each([
+    ['in a read-only folder', 'EROFS'],
+    ['open in a program', 'EPERM'],
+  ])('holds up no delivery while it is %s of another checkout, and goes afterwards', async (_, code) => {
+    const { main, worktree } = checkoutWithWorktree(temporaryFolder());
+    writeFiles(worktree, { 'CLAUDE.md': IMPORT });
+    watchEffects(({ path }) => {
+      if (path === join(worktree, 'CLAUDE.md')) throw Object.assign(new Error(code), { code });
+    });
+    expect(await deliver(main)).toMatchObject({ written: ['AGENTS.md', ...FOR_CLAUDE], skipped: [] });
+    watchEffects();
+    expect(filesOf(worktree)).toHaveProperty(['CLAUDE.md']);
+    await deliver(main);
+    expect(filesOf(worktree)).not.toHaveProperty(['CLAUDE.md']);
   });
 });
 

@@ -47,6 +47,9 @@ async function mayBeInIndex(file: string): Promise<boolean> {
 
 /** What Git has of a file: null where it has none, and undefined in doubt. */
 export async function textInIndex(file: string): Promise<string | null | undefined> {
+  const checkout = await findCheckout(await realpathOrResolved(dirname(file)));
+  // While Git checks a branch out, it has written files that it notes only at the end.
+  if (checkout && (await statusOf(join(await ownGitFolder(checkout), 'index.lock')))) return undefined;
   const { code, stdout } = await findInIndex(file);
   const [, blob] = /^\d+ (\w+)/.exec(stdout) ?? [];
   if (!blob) return code === 1 ? null : undefined;

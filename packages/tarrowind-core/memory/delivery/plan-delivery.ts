@@ -71,7 +71,7 @@ export async function planIndexDelivery(request: DeliveryRequest): Promise<Deliv
     agentsMdDelivery,
     overridePresent: workspace.overridePresent,
     hosts,
-    ops: [...writes, ...planRemovals(workspace, writes), ...(await planImportRemoval(workspace.root))],
+    ops: [...writes, ...planRemovals(workspace, writes), ...(await planImportRemoval(workspace.root, true))],
     // A `.gitignore` hides itself.
     excludePaths: writes
       .map(({ target }) => target.path)
@@ -187,14 +187,15 @@ function planRemovals({ agentsMd, owners }: Workspace, writes: WriteOp[]): Remov
 
 /**
  * Earlier versions had Claude Code import its memories in CLAUDE.md, and made one for that. It reads no AGENTS.md beside it.
- * An import that was committed stays, or CLAUDE.md would count as changed, unless all it does is to hide a person's rules.
+ * An import that was committed stays, or CLAUDE.md would count as changed, unless all it does is to hide a person's rules
+ * where an agent works.
  */
-async function planImportRemoval(root: string): Promise<RemoveOp[]> {
+export async function planImportRemoval(root: string, hasAgents: boolean): Promise<RemoveOp[]> {
   const file = join(root, CLAUDE_MD.path);
   const found = await probeDeliveryPath(file);
   if (found.kind !== 'file' || !hasFormerImport(found.text)) return [];
   const removal: RemoveOp = { op: 'remove_section', target: CLAUDE_MD };
-  if (isOursAlone(found.text) && !(await isAgentsMdOurs([root]))) return [removal];
+  if (hasAgents && isOursAlone(found.text) && !(await isAgentsMdOurs([root]))) return [removal];
   const committed = await textInIndex(file);
   if (committed === null) return [removal];
   return committed === undefined || committed.includes(FORMER_IMPORT) ? [] : [{ ...removal, committed }];

@@ -10,6 +10,12 @@ export function firstCodePoints(text: string, count: number): string {
   return text.slice(0, end);
 }
 
+/** As many whole characters from the start of a text as fit into `limit` bytes of UTF-8. */
+export function firstBytes(text: string, limit: number): string {
+  const { read } = new TextEncoder().encodeInto(text, new Uint8Array(limit));
+  return text.slice(0, read);
+}
+
 /** The same as `[...text].length`, without making a list of a text that may be megabytes long. */
 export function countCodePoints(text: string): number {
   const firstPair = text.search(/[\ud800-\udbff]/);

@@ -4,7 +4,7 @@ import type {
   BundleDocument,
   ModelAttribution,
 } from '@tarrowind/shared/app-records/resolve-payload.ts';
-import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
+import { firstBytes, firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 
 const TASK_LABEL_MAX_BYTES = 80;
 
@@ -23,9 +23,7 @@ export function collapseSpaces(text: string): string {
 export function bundleTaskLabel(task: string): string {
   const label = collapseSpaces(task);
   if (Buffer.byteLength(label) <= TASK_LABEL_MAX_BYTES) return label;
-  // The encoder stops before the first character that does not fit whole.
-  const { read } = new TextEncoder().encodeInto(label, new Uint8Array(TASK_LABEL_MAX_BYTES - Buffer.byteLength('…')));
-  return `${label.slice(0, read)}…`;
+  return `${firstBytes(label, TASK_LABEL_MAX_BYTES - Buffer.byteLength('…'))}…`;
 }
 
 export function escapeText(text: string): string {

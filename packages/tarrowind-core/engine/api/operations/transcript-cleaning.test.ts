@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mentionsSensitiveFile, scrubCredentials, truncateUtf8 } from './transcript-cleaning.ts';
+import { mentionsSensitiveFile, scrubCredentials } from './transcript-cleaning.ts';
 
 const marker = (edge: string) => `-----${edge} RSA PRIVATE KEY-----`;
 const keyBlock = `${marker('BEGIN')}\nMIIE\n${marker('END')}`;
@@ -36,9 +36,4 @@ test.each([
   ['the payroll run', true],
 ])('%j is sensitive: %s', (text, sensitive) => {
   expect(mentionsSensitiveFile(text, ['', 'payroll'])).toBe(sensitive);
-});
-
-test('a cut keeps whole characters', () => {
-  expect([6, 5, 0].map((limit) => truncateUtf8('ééé', limit))).toEqual(['ééé', 'éé', '']);
-  expect(truncateUtf8('a💡', 4)).toBe('a');
 });

@@ -40,11 +40,3 @@ const SENSITIVE_FILE = /(?:^|[\s/\\"'`])(?:\.env(?:\.[\w-]+)?|id_rsa|id_ed25519|
 export function mentionsSensitiveFile(text: string, exclusions: readonly string[] = []): boolean {
   return SENSITIVE_FILE.test(text) || exclusions.some((line) => line !== '' && text.includes(line));
 }
-
-/** As many whole characters from the start of a text as fit into `maxBytes` of UTF-8. */
-export function truncateUtf8(text: string, maxBytes: number): string {
-  if (Buffer.byteLength(text) <= maxBytes) return text;
-  return Buffer.from(text)
-    .toString('utf8', 0, maxBytes)
-    .replace(/\uFFFD$/, '');
-}

@@ -18,7 +18,8 @@ export interface FittedBody extends Selection {
 
 /**
  * The most of a payload that fits a budget of UTF-8 bytes: all of it; else the mandatory content with as many
- * documents as fit; else the mandatory content in its shortest form. Nothing optional joins an incomplete core.
+ * documents as fit; else the core with as many pins as fit, in their shortest form. Nothing optional joins an
+ * incomplete core.
  */
 export function fitHookBody(
   payload: ResolvePayload,

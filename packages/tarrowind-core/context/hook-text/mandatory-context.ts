@@ -3,10 +3,11 @@ import type {
   RequiredCoreReceipt,
   ResolvePayload,
 } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { firstBytes } from '@tarrowind/shared/text/cut-text.ts';
 import { shortProvenanceLine } from '../bundle/blocks/provenance.ts';
 import { collapseSpaces, lineIfAny, pathLabel } from '../bundle/blocks/text-helpers.ts';
 import { PRECEDENCE_NOTE } from '../bundle/precedence.ts';
-import { fits } from './budget.ts';
+import { fits, truncationMarker } from './budget.ts';
 
 /** The required core and the pinned directives in as few bytes as they can be told, the same for every host. */
 export function renderMandatoryContext({ bundle }: ResolvePayload, withProvenance = true): string {
@@ -24,6 +25,27 @@ export function renderMandatoryContext({ bundle }: ResolvePayload, withProvenanc
 export function mandatoryContextWithin(payload: ResolvePayload, budget: number): string {
   const block = renderMandatoryContext(payload);
   return fits(block, budget) ? block : renderMandatoryContext(payload, false);
+}
+
+/** The pins that fit whole beside the rest of the block, in their order. Where none does, the beginning of the first. */
+export function pinsWithin(payload: ResolvePayload, budget: number): BundleDocument[] {
+  const { pinned = [] } = payload.bundle;
+  const withPins = (pins: BundleDocument[]) => ({ ...payload, bundle: { ...payload.bundle, pinned: pins } });
+
+  let room = budget - Buffer.byteLength(renderMandatoryContext(withPins([]), false));
+  const whole = pinned.filter((pin) => {
+    const bytes = Buffer.byteLength(`${itemLines('PIN', pin, false).join('\n')}\n`);
+    if (bytes > room) return false;
+    room -= bytes;
+    return true;
+  });
+  const [first] = pinned;
+  if (whole.length > 0 || !first) return whole;
+
+  const cutAfter = (beginning: string) => ({ ...first, body: beginning + truncationMarker });
+  const left = budget - Buffer.byteLength(mandatoryContextWithin(withPins([cutAfter('')]), budget));
+  const beginning = firstBytes(first.body, Math.max(0, left));
+  return beginning ? [cutAfter(beginning)] : [];
 }
 
 function receiptLines({ complete, expected_ids, delivered_ids, missing_ids, errors }: RequiredCoreReceipt): string[] {

@@ -1,4 +1,4 @@
-import type { ResolveBundle, ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import type { BundleDocument, ResolveBundle, ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { resolvedContextEnvelope } from '@tarrowind/shared/control-socket/resolve-envelope.ts';
 import { describe, expect, it } from 'vitest';
 import { renderBundle } from '../bundle/render-bundle.ts';
@@ -100,13 +100,18 @@ describe('a phase', () => {
       ['core'],
     ],
     ['the core is too long', core(2000), '# required receipt: 0/1 complete=false', []],
-    ['pins come without a receipt', { pinned: [documentOf('pin')] }, '# required receipt: 0/0 complete=false', ['pin']],
-    ['not even the pins fit', { ...core(), pinned: [sized('pin', 2000)] }, CONTEXT_EXCEEDED, []],
+    ['neither the core nor a pin fits', { ...core(2000), pinned: [sized('pin', 2000)] }, CONTEXT_EXCEEDED, []],
   ])('is capped, with nothing optional, when %s', (_, bundle, text, visibleDocumentIds) => {
     const phase = fit(payloadOf({ ...bundle, memory: [documentOf('fact'), sized('long', 5000)] }));
     expect(phase).toMatchObject({ capped: true, requiredCoreComplete: false, visibleDocumentIds });
     expect(phase.body).toContain(text);
     expect(phase.body).not.toContain('fact');
+  });
+
+  it('needs no receipt for pins where nothing is required', () => {
+    const phase = fit(payloadOf({ pinned: [sized('pin', 1400)], memory: [documentOf('fact')] }));
+    expect(phase).toMatchObject({ capped: false, requiredCoreComplete: true, visibleDocumentIds: ['pin'] });
+    expect(phase.body).not.toContain('receipt');
   });
 
   it('shares its budget with the envelope', () => {
@@ -146,6 +151,33 @@ describe('the full phase after a committed fast one', () => {
     const full = fit(reply, { hotCommitted: true, hotPayload: hot.payload, hotDocumentIds: hot.visibleDocumentIds });
     expect([hot.visibleDocumentIds, full.visibleDocumentIds]).toEqual([['core', 'pin'], ['fact']]);
     expect(full.body).not.toContain('REQUIRED CORE');
+  });
+
+  const bothPhases = (pinned: BundleDocument[]) => {
+    const hot = fit(payloadOf({ ...core(), pinned }), { phase: 'hot' });
+    const full = fit(payloadOf({ ...core(), pinned, memory: [documentOf('fact')] }), {
+      hotCommitted: true,
+      hotPayload: hot.payload,
+      hotDocumentIds: hot.visibleDocumentIds,
+    });
+    return [hot, full] as const;
+  };
+
+  it.each<[string, number[], string[], string[]]>([
+    ['there are many', Array(6).fill(300), ['0', '1', '2', '3', 'core'], ['fact', '4', '5']],
+    ['one is long', [100, 5000, 100], ['0', '2', 'core'], ['1']],
+  ])('has the pins that did not fit whole beside the core when %s', (_, lengths, inFast, inFull) => {
+    const phases = bothPhases(lengths.map((length, index) => sized(`${index}`, length)));
+    expect(phases.map(({ visibleDocumentIds }) => visibleDocumentIds)).toEqual([inFast, inFull]);
+  });
+
+  it('goes on after the last whole character of a pin that is too long for the fast one', () => {
+    const body = 'é😀'.repeat(350);
+    const [hot, full] = bothPhases([documentOf('pin', { body })]);
+    expect(Buffer.byteLength(hot.body)).toBeGreaterThan(1836);
+    const [beginning, rest] = [hot, full].map(({ payload }) => payload.bundle.pinned![0]!.body);
+    expect(beginning!.replace(truncationMarker, '') + rest!.replace(/^\[CONTINUATION .*]\n/, '')).toBe(body);
+    expect(full.visibleDocumentIds).toContain('fact');
   });
 
   it('repeats what changed or was not visible, and continues what was cut', () => {

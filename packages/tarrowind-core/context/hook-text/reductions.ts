@@ -5,7 +5,7 @@ import {
 } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { idsOf, requiredCoreIds } from '../bundle/bundle-items.ts';
 import { fits, type Selection } from './budget.ts';
-import { mandatoryContextWithin } from './mandatory-context.ts';
+import { mandatoryContextWithin, pinsWithin } from './mandatory-context.ts';
 
 // No reduction changes the payload it is given; what it leaves as it was, it shares with that payload.
 
@@ -41,16 +41,19 @@ export function markRequiredCoreUndelivered(payload: ResolvePayload): ResolvePay
   };
 }
 
-/** The mandatory content with a receipt of what it really holds. The core goes whole or not at all. */
+/**
+ * The mandatory content with a receipt of what it really holds. The core goes whole or not at all; beside a whole one go
+ * the pins for which there is room.
+ */
 export function mandatoryOnlyCandidate(payload: ResolvePayload, budget: number): Selection {
   const stripped = stripToMandatory(payload);
-  const { required_core = [], pinned } = stripped.bundle;
-  const candidate = {
-    ...stripped,
-    bundle: { ...stripped.bundle, required_core, required_core_status: recountedReceipt(stripped) },
-  };
+  const { required_core = [] } = stripped.bundle;
+  const receipt = recountedReceipt(stripped);
+  const bundle = { ...stripped.bundle, required_core, ...(receipt && { required_core_status: receipt }) };
+  if (receipt?.complete !== false) bundle.pinned = pinsWithin({ ...stripped, bundle }, budget);
+  const candidate = { ...stripped, bundle };
   return fits(mandatoryContextWithin(candidate, budget), budget)
-    ? { payload: candidate, visibleDocumentIds: new Set([...idsOf(pinned), ...idsOf(required_core)]) }
+    ? { payload: candidate, visibleDocumentIds: new Set([...idsOf(bundle.pinned), ...idsOf(required_core)]) }
     : { payload: markRequiredCoreUndelivered(stripped), visibleDocumentIds: new Set() };
 }
 
@@ -70,9 +73,10 @@ export function legacyFastPayload(reply: ResolvePayload): ResolvePayload {
   };
 }
 
-/** An item counts as delivered when it is here and the service vouched for it. */
-function recountedReceipt(payload: ResolvePayload): RequiredCoreReceipt {
+/** An item counts as delivered when it is here and the service vouched for it. Pins alone need no receipt. */
+function recountedReceipt(payload: ResolvePayload): RequiredCoreReceipt | undefined {
   const { required_core, required_core_status: old } = payload.bundle;
+  if (!old && !required_core?.length) return undefined;
   const vouchedFor = new Set(old?.delivered_ids);
   const delivered = new Set(idsOf(required_core).filter((id) => old?.complete || vouchedFor.has(id)));
   const expected = requiredCoreIds(payload);

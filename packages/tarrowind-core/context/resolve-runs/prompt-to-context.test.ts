@@ -85,6 +85,24 @@ describe('a prompt', () => {
     expect(full?.visible_document_ids.filter((id) => hot?.visible_document_ids.includes(id))).toEqual([]);
   });
 
+  test('gets every pinned rule, though all together are too long for the fast phase', async () => {
+    const { standIn, hook } = await runningApp();
+    const { accountId: account_id } = standIn.demo;
+    const rules = ['Branches', 'Reviews', 'Releases', 'Secrets'];
+    for (const title of rules) {
+      await standIn.seed('documents', {
+        account_id,
+        kind: 'memory',
+        title,
+        body: 'Ask first. '.repeat(40),
+        pinned: true,
+      });
+    }
+    const { phases, problem } = await hook();
+    expect(problem).toBe('');
+    for (const title of [...rules, REQUIRED, PINNED]) expect(phases.join()).toContain(title);
+  });
+
   test('gets its full phase although the app was killed after the fast one', async () => {
     const { standIn, cwd } = await linkedFolder();
     await standIn.switches({ fullDelayMs: 600_000 });

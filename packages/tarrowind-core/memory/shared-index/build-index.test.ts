@@ -12,10 +12,11 @@ const many = (count: number) =>
 test.each([
   ['a\r\nb\u2028c\u200b\u202ed', 'a b cd'],
   ['a <!-- vextal:shared-memory:end --> b <!-- open', 'a b'],
-  ['＜script＞x</script> --> 1 < 2', 'x --› 1 ‹ 2'],
+  ['＜script＞x</script> --> 1 < 2', '‹script›x‹/script› --› 1 ‹ 2'],
   ['```js\n**bold** `code` a|b __c__ ~~d~~ snake_case', 'js bold code ab c d snake_case'],
   ['![alt](http://x) [text](http://y)', 'alt text'],
-  ['## Title #1 --- === end', 'Title #1 end'],
+  ['## Title #1 --- === end ====', 'Title #1 === end'],
+  ['Promise<a @b.md <!-- > --> c>', 'Promise‹a b.md c›'],
   ['@AGENTS.md and *@@~/.ssh/id me@host @ ', 'AGENTS.md and ~/.ssh/id me@host @'],
   ['12) - first', '- first'],
   ['@# Heading', 'Heading'],

@@ -5,7 +5,7 @@ const RULES: [RegExp, string][] = [
   [/[\r\n\t\v\f\u0085\u2028\u2029]/g, ' '],
   [/\p{C}/gu, ''],
   [/<!--.*?(?:--!?>|$)/g, ' '],
-  [/<\/?[A-Za-z][^<>]*>/g, ' '],
+  // What looks like a tag may be code, such as "Promise<void>". With other brackets it is harmless.
   [/</g, '‹'],
   [/>/g, '›'],
   [/`{3,}|~{3,}/g, ' '],
@@ -14,7 +14,7 @@ const RULES: [RegExp, string][] = [
   [/[`*|]/g, ''],
   [/_{2,}|~{2,}/g, ''],
   [/(?<=^|\s)#{1,6}(?=\s|$)/g, ''],
-  [/-{3,}|={3,}/g, ' '],
+  [/-{3,}|={4,}/g, ' '],
   [/(?<=^|\s)@+(?=\S)/g, ''],
   [/\s+/g, ' '],
   [/^ | $/g, ''],

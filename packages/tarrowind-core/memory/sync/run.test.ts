@@ -220,6 +220,19 @@ test('an AGENTS.md that Git shares, or is about to, carries memories only after 
   expect(read('AGENTS.md')).toContain('Refund rounding');
 });
 
+test('nobody is asked about an AGENTS.md that Git shares until one of their agents needs it', async () => {
+  const { computer } = await oneComputer();
+  for (const words of [['init'], ['add', 'AGENTS.md']]) execFileSync('git', words, { cwd: computer.ferylRoot });
+  const promptWith = async (agent: string) => {
+    mkdirSync(join(computer.home, agent), { recursive: true });
+    return (await computer.sync()).delivery.prompt;
+  };
+  expect([await promptWith('.cursor'), await promptWith('.codex')]).toEqual(['none', 'pending']);
+  // Asked by an earlier version, or for an agent that has gone.
+  rmSync(join(computer.home, '.codex'), { recursive: true });
+  expect(await promptWith('.claude')).toBe('none');
+});
+
 test('no AGENTS.md is made unasked that would keep Codex from the files that it reads in place of one', async () => {
   const { computer } = await oneComputer();
   const file = join(computer.ferylRoot, 'AGENTS.md');

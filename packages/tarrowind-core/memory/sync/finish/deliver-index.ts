@@ -111,9 +111,9 @@ async function codexFallsBack({ options: { home, ferylRoot } }: Run): Promise<bo
   return (await Promise.all(settings)).some((read) => read.kind === 'ok' && FALLBACKS.test(read.text));
 }
 
-/** While the user has yet to commit their AGENTS.md, it is a question only if an agent reads the index nowhere else. */
-function noteQuestion({ state }: Run, { promptUser, reason }: AgentsMdTracking, { hosts }: DeliveryPlan): void {
-  const isMissed = reason === 'agents_md_tracked' || hosts.some(({ status }) => status === 'search_only');
+/** Whether AGENTS.md may carry the index is a question only if an agent reads that nowhere else. */
+function noteQuestion({ state }: Run, { promptUser }: AgentsMdTracking, { hosts }: DeliveryPlan): void {
+  const isMissed = hosts.some(({ status }) => status === 'search_only');
   if (state.delivery.prompt !== 'answered') state.delivery.prompt = promptUser && isMissed ? 'pending' : 'none';
 }
 

@@ -98,6 +98,16 @@ test('lines that a program appends there one by one all stay', async () => {
   await expect.poll(() => readFileSync(path, 'utf8')).toBe(lines.join(''));
 });
 
+test('memories leave again when a person goes on writing in an editor that still has them', async () => {
+  const { left } = await setUp();
+  const path = join(left, WORKSPACE, 'AGENTS.md');
+  const memories = readFileSync(path, 'utf8');
+  for (const lines of ['Use tabs.\n', 'Use tabs.\nMind the tides.\n']) {
+    writeFileSync(path, memories + lines);
+    await expect.poll(() => readFileSync(path, 'utf8')).toBe(lines);
+  }
+});
+
 test('a worktree whose drive does not answer holds up neither the app nor memory sync', async () => {
   const { computer, coordinator, left } = await setUp();
   const drive = join(computer.home, 'drive');

@@ -360,6 +360,43 @@ test('Git sees an AGENTS.md once a person writes there, and no worktree keeps me
   expect(untracked(main)).toContain('AGENTS.md');
 });
 
+test.each([
+  ['beside what a person wrote', 'Use tabs.\n'],
+  ['alone', ''],
+])('memories that an editor brings back %s leave an AGENTS.md that Git sees, for an hour', async (_, theirs) => {
+  const root = repository();
+  await deliver(root);
+  const file = join(root, 'AGENTS.md');
+  const memories = readFileSync(file, 'utf8');
+  const seenAfterSaving = async (text: string) => {
+    writeFileSync(file, text);
+    await releaseAgentsMd(root);
+    return untracked(root).map((name) => filesOf(root)[name]);
+  };
+  expect(await seenAfterSaving(`${memories}Use tabs.\n`)).toEqual(['Use tabs.\n']);
+  for (const _ of ['saved', 'saved again']) {
+    expect(await seenAfterSaving(memories + theirs)).toEqual(theirs ? [theirs] : []);
+  }
+  // They may be those of another computer, which has the person's leave.
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockImplementation(() => now + 3_600_000);
+  expect(await seenAfterSaving(memories + theirs)).toEqual([memories + theirs]);
+});
+
+test('memories stay once a person has allowed them, also in a repository that was moved and left a link', async () => {
+  const { main, worktree } = checkoutWithWorktree(temporaryFolder());
+  renameSync(main, `${main} 2`);
+  symlinkSync(`${main} 2`, main);
+  await deliver(worktree);
+  appendFileSync(join(worktree, 'AGENTS.md'), 'Use tabs.\n');
+  await releaseAgentsMd(worktree);
+  await deliver(main);
+  const before = filesOf(main);
+  for (const root of [worktree, main]) await releaseAgentsMd(root);
+  expect(untracked(main)).toEqual(['AGENTS.md']);
+  expect(filesOf(main)).toEqual(before);
+});
+
 test('what a person writes while the index is being delivered does not publish it', async () => {
   const root = repository();
   await deliver(root);

@@ -1,16 +1,37 @@
 import { realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { ageOf } from '@tarrowind/shared/age.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { prefixesOf } from './git-exclude.ts';
 import { checkoutsOf, type ExcludeLocation, findCheckout, ownGitFolder, readPointer } from './git-queries.ts';
 import { AGENTS_FILE } from './owned-files.ts';
 
-/** A repository in which Git ignores an AGENTS.md because of us. */
+/**
+ * An editor still has the memories that have left its file, and may bring them back. Not for good: in a cloud folder they may
+ * be those of another computer, which has the person's leave.
+ */
+const LOOKED_AFTER_MS = 60 * 60_000;
+
+/** A repository in which Git ignores an AGENTS.md because of us, or did within the last hour. */
 export interface HidingRepository {
   /** What all its checkouts share. */
   gitFolder: string;
   checkouts: string[];
-  /** One for each workspace. */
-  hidden: ExcludeLocation[];
+  /** One for each workspace. Git sees a released one again, and is to see no memories there. */
+  hidden: (ExcludeLocation & { isReleased: boolean })[];
+}
+
+/** With the real path of the exclude file: where a link leads to a repository, its checkouts name that file differently. */
+let releases: { file: string; prefix: string; at: number }[] = [];
+
+export async function noteRelease({ file, prefix }: ExcludeLocation): Promise<void> {
+  releases.push({ file: await realpathOrResolved(file), prefix, at: Date.now() });
+}
+
+/** From now on, memories there are meant to stay. */
+export async function forgetRelease(exclude: ExcludeLocation): Promise<void> {
+  const file = await realpathOrResolved(exclude.file);
+  releases = releases.filter((release) => release.file !== file || release.prefix !== exclude.prefix);
 }
 
 /**
@@ -22,12 +43,25 @@ export async function findHidingRepository(folder: string): Promise<HidingReposi
   if (!checkout) return undefined;
   const gitFolder = await gitFolderOf(checkout);
   const file = join(gitFolder, 'info', 'exclude');
-  const prefixes = await prefixesOf(file, AGENTS_FILE);
+  const ignored = await prefixesOf(file, AGENTS_FILE);
+  const prefixes = [...new Set([...ignored, ...(await releasedPrefixes(file))])];
   if (prefixes.length === 0) return undefined;
   // The Git folder of a submodule does not tell where that is checked out.
   const checkouts = [...new Set([checkout, ...(await checkoutsOf(gitFolder))])];
-  const hidden = prefixes.map((prefix) => ({ file, prefix, roots: checkouts.map((top) => resolve(top, prefix)) }));
+  const hidden = prefixes.map((prefix) => ({
+    file,
+    prefix,
+    roots: checkouts.map((top) => resolve(top, prefix)),
+    isReleased: !ignored.includes(prefix),
+  }));
   return { gitFolder, checkouts, hidden };
+}
+
+async function releasedPrefixes(excludeFile: string): Promise<string[]> {
+  releases = releases.filter(({ at }) => ageOf(at) < LOOKED_AFTER_MS);
+  if (releases.length === 0) return [];
+  const path = await realpathOrResolved(excludeFile);
+  return releases.filter(({ file }) => file === path).map(({ prefix }) => prefix);
 }
 
 async function gitFolderOf(checkout: string): Promise<string> {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import fs, { appendFileSync, closeSync, mkdirSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+import fs, { appendFileSync, closeSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -106,6 +106,17 @@ test('memories leave again when a person goes on writing in an editor that still
     writeFileSync(path, memories + lines);
     await expect.poll(() => readFileSync(path, 'utf8')).toBe(lines);
   }
+});
+
+test('Git ignores no AGENTS.md any more once the last worktree with memories is gone', async () => {
+  const { computer, coordinator, left } = await setUp();
+  const tree = join(computer.home, 'tree');
+  git(left, 'worktree', 'add', '--quiet', tree);
+  computer.ferylRoot = join(tree, WORKSPACE);
+  await coordinator.syncNow();
+  rmSync(join(left, WORKSPACE, 'AGENTS.md'));
+  git(left, 'worktree', 'remove', '--force', tree);
+  await expect.poll(() => readFileSync(join(left, '.git/info/exclude'), 'utf8')).not.toContain('AGENTS.md');
 });
 
 test('a worktree whose drive does not answer holds up neither the app nor memory sync', async () => {

@@ -13,7 +13,7 @@ import { type Edit, type EditOutcome, editFile, IN_USE, removeUnfinishedEdits } 
 import { probeDeliveryPath, statusOf, toByteText } from './file-text.ts';
 import { IGNORED_PATHS, updateExcludeBlock } from './git-exclude.ts';
 import { type ExcludeLocation, isAgentsMdOurs, locateGitExclude } from './git-queries.ts';
-import { findHidingRepository, forgetRelease, noteRelease } from './hiding-repository.ts';
+import { findHidingRepository, forgetRelease, mayHaveAgentsMd, noteRelease } from './hiding-repository.ts';
 import { hasManagedSection, stripManagedSections, upsertManagedSection } from './managed-section.ts';
 import {
   AGENTS_FILE,
@@ -77,16 +77,17 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
 }
 
 /**
- * Lets Git see each AGENTS.md again in which a person has written, in the whole repository of a folder. It was hidden in
- * every worktree, so the memories leave them all first, and again when they come back. Tells whether a person has written
- * in one.
+ * Lets Git see each AGENTS.md again in which a person has written, in the whole repository of a folder, and the first that
+ * they make once none is left. It was hidden in every worktree, so the memories leave them all first, and again when they
+ * come back. Tells whether a person has written in one.
  */
 export async function releaseAgentsMd(folder: string): Promise<boolean> {
   const repository = await findHidingRepository(folder);
   if (!repository) return false;
   let hasReleased = false;
   for (const exclude of repository.hidden) {
-    if (!exclude.isReleased && (await isAgentsMdOurs(exclude.roots))) continue;
+    const isOurs = await isAgentsMdOurs(exclude.roots);
+    if (isOurs && !exclude.isReleased && (await mayHaveAgentsMd(repository, exclude))) continue;
     for (const root of exclude.roots) {
       const outcome = await editFile(join(root, AGENTS_FILE), withoutSection, PAUSE_MS);
       if (outcome === IN_USE) throw new Failure(openElsewhere.of({ path: AGENTS_FILE }));
@@ -94,7 +95,7 @@ export async function releaseAgentsMd(folder: string): Promise<boolean> {
     if (exclude.isReleased) continue;
     await noteRelease(exclude);
     await updateExcludeBlock(exclude, { removed: [AGENTS_FILE] });
-    hasReleased = true;
+    hasReleased ||= !isOurs;
   }
   return hasReleased;
 }

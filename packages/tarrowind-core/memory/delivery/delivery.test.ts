@@ -16,7 +16,7 @@ import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memor
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
-import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
+import { checkoutWithWorktree, moveToBareClone } from '@tarrowind/shared/testing/git-worktree.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
@@ -395,6 +395,49 @@ test('memories stay once a person has allowed them, also in a repository that wa
   for (const root of [worktree, main]) await releaseAgentsMd(root);
   expect(untracked(main)).toEqual(['AGENTS.md']);
   expect(filesOf(main)).toEqual(before);
+});
+
+test.each<[string, (folder: string, main: string, worktree: string) => string]>([
+  [
+    'the only worktree with memories was removed',
+    (_, main, worktree) => {
+      git(main, 'worktree', 'remove', '--force', worktree);
+      return main;
+    },
+  ],
+  [
+    'the worktree of a bare clone has none',
+    (folder, _, worktree) => {
+      git(moveToBareClone(folder, 'shop.git'), 'config', 'core.bare', 'true');
+      rmSync(join(worktree, 'AGENTS.md'));
+      return worktree;
+    },
+  ],
+])('Git sees the first AGENTS.md that a person makes after %s', async (_, prepare) => {
+  const folder = temporaryFolder();
+  const { main, worktree } = checkoutWithWorktree(folder);
+  await deliver(worktree);
+  const root = prepare(folder, main, worktree);
+  await releaseAgentsMd(root);
+  writeFiles(root, { 'AGENTS.md': 'Use tabs.\n' });
+  expect(untracked(root)).toEqual(['AGENTS.md']);
+});
+
+test('memories stay out of Git where nobody finds the checkout that has them', async () => {
+  const folder = temporaryFolder();
+  const { main, worktree } = checkoutWithWorktree(folder);
+  await deliver(worktree);
+  const moved = join(folder, 'moved');
+  renameSync(worktree, moved);
+  await releaseAgentsMd(main);
+  expect(untracked(moved)).toEqual([]);
+
+  git(main, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', moved, 'lib');
+  const [submodule, tree] = [join(main, 'lib'), join(folder, 'tree')];
+  git(submodule, 'worktree', 'add', tree);
+  await deliver(submodule);
+  await releaseAgentsMd(tree);
+  expect(untracked(submodule)).toEqual([]);
 });
 
 test('what a person writes while the index is being delivered does not publish it', async () => {

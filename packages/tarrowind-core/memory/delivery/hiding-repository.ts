@@ -1,7 +1,9 @@
 import { realpath } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { ageOf } from '@tarrowind/shared/age.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
+import { askGit } from '@tarrowind/shared/workspace/ask-git.ts';
+import { statusOf } from './file-text.ts';
 import { prefixesOf } from './git-exclude.ts';
 import { checkoutsOf, type ExcludeLocation, findCheckout, ownGitFolder, readPointer } from './git-queries.ts';
 import { AGENTS_FILE } from './owned-files.ts';
@@ -55,6 +57,19 @@ export async function findHidingRepository(folder: string): Promise<HidingReposi
     isReleased: !ignored.includes(prefix),
   }));
   return { gitFolder, checkouts, hidden };
+}
+
+/** A worktree that isn't in its place may: it was moved by hand, or its drive is away. */
+export async function mayHaveAgentsMd(
+  { gitFolder, checkouts }: HidingRepository,
+  { roots }: ExcludeLocation,
+): Promise<boolean> {
+  const exist = (paths: string[]) => Promise.all(paths.map(async (path) => !!(await statusOf(path))));
+  if ((await exist(roots.map((root) => join(root, AGENTS_FILE)))).includes(true)) return true;
+  if ((await exist(checkouts.map((top) => join(top, '.git')))).includes(false)) return true;
+  // From its worktrees, nobody finds where a submodule is checked out. A bare clone is not.
+  const question = ['--git-dir=.', 'rev-parse', '--is-bare-repository'];
+  return basename(gitFolder) !== '.git' && (await askGit(gitFolder, question)).stdout !== 'true\n';
 }
 
 async function releasedPrefixes(excludeFile: string): Promise<string[]> {

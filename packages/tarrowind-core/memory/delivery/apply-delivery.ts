@@ -86,13 +86,18 @@ export async function releaseAgentsMd(folder: string): Promise<boolean> {
   if (!repository) return false;
   let hasReleased = false;
   for (const exclude of repository.hidden) {
-    const isOurs = await isAgentsMdOurs(exclude.roots);
-    if (isOurs && !exclude.isReleased && (await mayHaveAgentsMd(repository, exclude))) continue;
-    for (const root of exclude.roots) {
-      const outcome = await editFile(join(root, AGENTS_FILE), withoutSection, PAUSE_MS);
+    const { isReleased, roots } = exclude;
+    const isOurs = !isReleased && (await isAgentsMdOurs(roots));
+    if (isOurs && (await mayHaveAgentsMd(repository, exclude))) continue;
+    for (const root of roots) {
+      const edit = editFile(join(root, AGENTS_FILE), withoutSection, PAUSE_MS);
+      // Git already sees that one, so a checkout that can't be read holds up no other.
+      const outcome = await edit.catch((failure) => {
+        if (!isReleased || failure instanceof Failure) throw failure;
+      });
       if (outcome === IN_USE) throw new Failure(openElsewhere.of({ path: AGENTS_FILE }));
     }
-    if (exclude.isReleased) continue;
+    if (isReleased) continue;
     await noteRelease(exclude);
     await updateExcludeBlock(exclude, { removed: [AGENTS_FILE] });
     hasReleased ||= !isOurs;

@@ -383,6 +383,19 @@ test.each([
   expect(await seenAfterSaving(memories + theirs)).toEqual([memories + theirs]);
 });
 
+test('they also leave while another checkout of the repository cannot be read', async () => {
+  const { main, worktree } = checkoutWithWorktree(temporaryFolder());
+  await deliver(main);
+  const memories = readFileSync(join(main, 'AGENTS.md'), 'utf8');
+  for (const text of ['Use tabs.\n', 'Use tabs.\nMind the tides.\n']) {
+    writeFileSync(join(main, 'AGENTS.md'), memories + text);
+    await releaseAgentsMd(main);
+    expect(filesOf(main)['AGENTS.md']).toBe(text);
+    rmSync(dirname(worktree), { recursive: true });
+    symlinkSync(dirname(worktree), dirname(worktree));
+  }
+});
+
 test('memories stay once a person has allowed them, also in a repository that was moved and left a link', async () => {
   const { main, worktree } = checkoutWithWorktree(temporaryFolder());
   renameSync(main, `${main} 2`);

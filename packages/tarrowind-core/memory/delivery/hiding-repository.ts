@@ -59,14 +59,15 @@ export async function findHidingRepository(folder: string): Promise<HidingReposi
   return { gitFolder, checkouts, hidden };
 }
 
-/** A worktree that isn't in its place may: it was moved by hand, or its drive is away. */
+/** A worktree that isn't in its place may, or one that can't be read: it was moved by hand, or its drive is away. */
 export async function mayHaveAgentsMd(
   { gitFolder, checkouts }: HidingRepository,
   { roots }: ExcludeLocation,
 ): Promise<boolean> {
-  const exist = (paths: string[]) => Promise.all(paths.map(async (path) => !!(await statusOf(path))));
-  if ((await exist(roots.map((root) => join(root, AGENTS_FILE)))).includes(true)) return true;
-  if ((await exist(checkouts.map((top) => join(top, '.git')))).includes(false)) return true;
+  const look = (path: string) => statusOf(path).catch(() => null);
+  const files = await Promise.all(roots.map((root) => look(join(root, AGENTS_FILE))));
+  const dotGits = await Promise.all(checkouts.map((top) => look(join(top, '.git'))));
+  if (files.some((file) => file !== undefined) || !dotGits.every(Boolean)) return true;
   // From its worktrees, nobody finds where a submodule is checked out. A bare clone is not.
   const question = ['--git-dir=.', 'rev-parse', '--is-bare-repository'];
   return basename(gitFolder) !== '.git' && (await askGit(gitFolder, question)).stdout !== 'true\n';

@@ -22,6 +22,8 @@ import { onlyWindow, signIn, usersBrowser } from './testing/sign-in-steps.ts';
 
 const PROMPT = 'How do we handle refunds?';
 const MODEL_KEY = 'key-of-the-harbor-4711';
+/** A paragraph each, and pinned: more than one phase of a prompt's context can hold. */
+const RULES = ['Branches', 'Reviews', 'Releases', 'Secrets'];
 
 /** What agents are told in the course of the day. They repeat it. */
 const TASKS = {
@@ -71,7 +73,7 @@ test.runIf(process.platform === 'linux')(
     const card = agentRow(first, 'Claude Code');
     await card.getByText('Installed · waiting for first task').waitFor();
     const byDay = await claude.session(PROMPT, checkout);
-    expect(byDay.context).toContain('Money is whole cents');
+    for (const title of ['Money is whole cents', ...RULES]) expect(byDay.context).toContain(title);
     await card.getByText('Active', { exact: true }).waitFor();
     await byDay.end();
     await scanFolder(first);
@@ -96,7 +98,7 @@ test.runIf(process.platform === 'linux')(
     const waiting = await access.start('codex', `say: ${TASKS.whilePrivate}`);
     await giveCauseToSpeak(app, manager, checkout);
     const byNight = await claude.session(PROMPT, checkout);
-    expect(byNight.context).toContain('Money is whole cents');
+    for (const title of ['Money is whole cents', ...RULES]) expect(byNight.context).toContain(title);
     await byNight.end();
     await quit(app, home);
 
@@ -133,6 +135,10 @@ async function layOut() {
   const standIn = await startStandIn();
   const { accountId, projects } = standIn.demo;
   await standIn.update('accounts', accountId, { feryl: { enrolled: true, active: true, project_id: projects[0].id } });
+  const body = 'Ask before you do it another way. '.repeat(12);
+  for (const title of RULES) {
+    await standIn.seed('documents', { account_id: accountId, kind: 'memory', title, body, pinned: true });
+  }
   await standIn.seed('personas', { project_id: null, definition: { ...shopBuilder, checks: ['The shop opens'] } });
   await leadToModels({ providers: await startModels({ key: MODEL_KEY }) });
   standInProgram('zenity', `echo ${MODEL_KEY}`);

@@ -1,4 +1,5 @@
 /** What another agent stored must not act as markup, a comment, an import or a boundary in an instruction file. */
+import { firstBytes } from '@tarrowind/shared/text/cut-text.ts';
 
 /** In this order: several rules only work on what those before them leave. */
 const RULES: [RegExp, string][] = [
@@ -46,7 +47,5 @@ export function sanitizeIndexId(value: string | null | undefined): string {
 export function clipToUtf8Bytes(text: string, budget: number): string {
   if (Buffer.byteLength(text) <= budget) return text;
   const room = budget - Buffer.byteLength(ELLIPSIS);
-  if (room <= 0) return '';
-  const { read } = new TextEncoder().encodeInto(text, new Uint8Array(room));
-  return text.slice(0, read).trimEnd() + ELLIPSIS;
+  return room > 0 ? firstBytes(text, room).trimEnd() + ELLIPSIS : '';
 }

@@ -59,7 +59,8 @@ export class FeedSocket {
       rejectUnauthorized: true,
     });
     this.#socket = socket;
-    socket.on('upgrade', (reply: { socket: Socket }) => reply.socket.unref());
+    // The pool has the system probe its connections each second, which would end this one in a gap of ten seconds.
+    socket.on('upgrade', (reply: { socket: Socket }) => reply.socket.unref().setKeepAlive(false));
     socket.on('open', () => {
       for (const text of this.#unsent.splice(0)) socket.send(text);
       this.#beat(socket);

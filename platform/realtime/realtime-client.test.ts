@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { closeIdleConnections } from '@tarrowind/shared/network/service-fetch.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { apiCaller } from '@tarrowind/stand-ins/service/testing/api-caller.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -103,4 +105,14 @@ test('a connection that answers its pings lives on, and one that falls silent is
 
   vi.advanceTimersByTime(50_000);
   expect(heard.at(-1)).toBe('CHANNEL_ERROR');
+});
+
+test.runIf(process.platform === 'linux')('no probe of the system ends the connection in a short gap', async () => {
+  const { standIn, client } = await setUp();
+  await join(client, 'plans').hears('SUBSCRIBED');
+  closeIdleConnections();
+  const port = standIn.address.port.toString(16).toUpperCase().padStart(4, '0');
+  // For each open connection to the port, the timer that runs: "02" is that of the next probe.
+  const timers = () => readFileSync('/proc/net/tcp', 'utf8').match(new RegExp(`(?<=:${port} 01 \\S+ )..`, 'g'));
+  await expect.poll(timers).toEqual(['00']);
 });

@@ -99,6 +99,18 @@ describe.runIf(process.platform === 'linux')('a company with certificates of its
     expect((await (await startKeeper()).keeper.loginStart()).user_code).toBeTruthy();
     expect(await ask('https://shop.example')).toBe('fetch failed (ERR_TLS_CERT_ALTNAME_INVALID)');
   });
+
+  test('is soon trusted without a sign-in, too', async () => {
+    const { http, certificates } = await enterCompany();
+    const file = installed();
+    writeFileSync(file, certificates.ofProxy);
+    process.env.https_proxy = `http://anna:100%p%40ss@127.0.0.1:${http}`;
+    await expect(serviceFetch(ME)).rejects.toThrow('fetch failed');
+    writeFileSync(file, certificates.ofService);
+    const now = performance.now.bind(performance);
+    vi.spyOn(performance, 'now').mockImplementation(() => now() + 31_000);
+    expect(await serviceFetch(ME)).toMatchObject({ status: 401 });
+  });
 });
 
 test.each([

@@ -8,8 +8,11 @@ const PRINT_LIST = `
   const { getCACertificates } = process.getBuiltinModule('node:tls');
   console.log(JSON.stringify([...new Set([...getCACertificates(), ...getCACertificates('system')])]));`;
 const LIMITS = { timeout: 5 * 60_000, maxBuffer: 64 * 1024 * 1024, windowsHide: true };
-/** For so long a list counts as new. Behind a hotel's sign-in page, the app asks all day. */
-const FRESH_MS = 5 * 60_000;
+/**
+ * A list counts as new for ten times as long as it took to read, within these bounds: behind a hotel's sign-in page, the
+ * app asks all day, and a reading during which the computer slept seems to have taken hours.
+ */
+const [LEAST_FRESH_MS, MOST_FRESH_MS] = [30_000, 400_000];
 
 let freshUntil = 0;
 const reading = new SingleFlight<void>();
@@ -44,11 +47,13 @@ export async function askWithNewTrust<Reply>(ask: () => Promise<Reply>): Promise
 
 /** The list is read by a process of its own, since this one would answer nobody meanwhile. */
 async function trustAsSystem(): Promise<void> {
+  const began = performance.now();
   try {
     const { stdout } = await promisify(execFile)(process.execPath, ['-e', PRINT_LIST], LIMITS);
     process.getBuiltinModule('node:tls').setDefaultCACertificates(JSON.parse(stdout));
   } catch {
     // Whoever was refused stays so.
   }
-  freshUntil = performance.now() + FRESH_MS;
+  const now = performance.now();
+  freshUntil = now + Math.min(Math.max(LEAST_FRESH_MS, 10 * (now - began)), MOST_FRESH_MS);
 }

@@ -10,9 +10,8 @@ interface Joined {
 }
 
 /** A channel on a feed that the test speaks for, under a test clock. */
-function scriptedChannel(random = 0) {
+function scriptedChannel(moment = 0) {
   vi.useFakeTimers();
-  vi.spyOn(Math, 'random').mockReturnValue(random);
   const joins: Joined[] = [];
   const join = (): RealtimeChannel => {
     const joined = {} as Joined;
@@ -27,11 +26,11 @@ function scriptedChannel(random = 0) {
   };
   const client = { channel: join, removeChannel: async () => {} } as object as RealtimeClient;
   const onChange = vi.fn();
-  const channel = new TableChannel(client, 'account', 'plans', recordingLogger(), onChange);
+  const channel = new TableChannel(client, 'account', 'plans', moment, recordingLogger(), onChange);
 
-  function waitAfterDrop(): number {
+  function waitAfterDrop(drop = () => joins.at(-1)!.status('CLOSED')): number {
     const droppedAt = Date.now();
-    joins.at(-1)!.status('CLOSED');
+    drop();
     vi.advanceTimersToNextTimer();
     return Date.now() - droppedAt;
   }
@@ -51,8 +50,13 @@ test('the wait doubles up to a minute, and starts anew only after half a minute 
   }
 });
 
-test('the jitter stays below 30 %', () => {
-  expect(scriptedChannel(0.9999).waitAfterDrop()).toBe(1299);
+test('the jitter stays below 30 %, and is up to five seconds longer only for a live channel without a sleep', () => {
+  const { channel, joins, waitAfterDrop } = scriptedChannel(0.9999);
+  expect(waitAfterDrop()).toBe(1299);
+  joins.at(-1)!.status('SUBSCRIBED');
+  expect(waitAfterDrop(() => channel.reconnect('wake'))).toBe(2599);
+  joins.at(-1)!.status('SUBSCRIBED');
+  expect(waitAfterDrop()).toBe(4000 + 1199 + 5000);
 });
 
 test('two drops make one reconnect, and a replaced or closed channel is not heard', () => {

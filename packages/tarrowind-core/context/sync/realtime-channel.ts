@@ -6,6 +6,8 @@ export type FeedTable = 'documents' | 'plans';
 const FIRST_DELAY_MS = 1000;
 const MAX_DELAY_MS = 60_000;
 const JITTER = 0.3;
+/** Who loses a live channel may have lost it with everybody else, as by a deploy of the service. */
+const LIVE_JITTER_MS = 5000;
 const STABLE_AFTER_MS = 30_000;
 
 /** Listens to one table of one account until it is closed, and subscribes again after every drop. */
@@ -13,6 +15,7 @@ export class TableChannel {
   readonly #client: RealtimeClient;
   readonly #accountId: string;
   readonly #table: FeedTable;
+  readonly #moment: number;
   readonly #log: Logger;
   readonly #onChange: () => void;
   #channel: RealtimeChannel | undefined;
@@ -21,11 +24,22 @@ export class TableChannel {
   #reconnectTimer: NodeJS.Timeout | undefined;
   #stabilityTimer: NodeJS.Timeout | undefined;
 
-  /** `onChange` is also called for each subscription, since changes before it were not heard. */
-  constructor(client: RealtimeClient, accountId: string, table: FeedTable, log: Logger, onChange: () => void) {
+  /**
+   * @param moment the share of the longest jitter that each wait gets, below 1
+   * @param onChange is also called for each subscription, since changes before it were not heard
+   */
+  constructor(
+    client: RealtimeClient,
+    accountId: string,
+    table: FeedTable,
+    moment: number,
+    log: Logger,
+    onChange: () => void,
+  ) {
     this.#client = client;
     this.#accountId = accountId;
     this.#table = table;
+    this.#moment = moment;
     this.#log = log;
     this.#onChange = onChange;
     this.#subscribe();
@@ -36,9 +50,9 @@ export class TableChannel {
   }
 
   /** Subscribes anew after a delay that grows with each time. Does nothing while that is pending. */
-  reconnect(reason: string): void {
+  reconnect(reason: string, moreJitterMs = 0): void {
     if (this.#reconnectTimer) return;
-    const waitMs = this.#delayMs + Math.floor(Math.random() * JITTER * this.#delayMs);
+    const waitMs = this.#delayMs + Math.floor(this.#moment * (JITTER * this.#delayMs + moreJitterMs));
     this.#delayMs = Math.min(2 * this.#delayMs, MAX_DELAY_MS);
     this.#log.info(`realtime: ${this.#label} ${reason} — reconnecting in ${Math.round(waitMs / 1000)}s`);
     this.#reconnectTimer = setTimeout(() => {
@@ -88,8 +102,9 @@ export class TableChannel {
   }
 
   #onDrop(reason: string): void {
+    const moreJitterMs = this.#live ? LIVE_JITTER_MS : 0;
     this.#markDown();
-    this.reconnect(reason);
+    this.reconnect(reason, moreJitterMs);
   }
 
   #leave(): void {

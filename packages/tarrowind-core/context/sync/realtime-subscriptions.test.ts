@@ -1,3 +1,4 @@
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -10,10 +11,15 @@ const { accountId } = demo;
 async function signedIn() {
   const standIn = await startStandIn();
   const log = recordingLogger();
+  const { token } = await standIn.signIn();
+  return { standIn, token, log, realtime: computer(token.access_token, log) };
+}
+
+function computer(token: string, log: Logger) {
   const realtime = new RealtimeSubscriptions(log, createAccountApiClient, () => {});
-  realtime.setAuth((await standIn.signIn()).token.access_token);
+  realtime.setAuth(token);
   onTestFinished(() => realtime.stop());
-  return { standIn, log, realtime };
+  return realtime;
 }
 
 test('two tokens at once make one subscription, and dropping the account ends it', async () => {
@@ -27,6 +33,18 @@ test('two tokens at once make one subscription, and dropping the account ends it
   ]);
   await realtime.setAccounts([]);
   await expect.poll(() => standIn.channels()).toEqual([]);
+});
+
+test('computers that lost the feed together come back seconds apart, each with both channels at once', async () => {
+  const { standIn, token } = await signedIn();
+  const logs = Array.from({ length: 10 }, recordingLogger);
+  await Promise.all(logs.map((log) => computer(token.access_token, log).setAccounts([accountId])));
+  await expect.poll(() => standIn.channels()).toHaveLength(20);
+  await standIn.dropChannels();
+  const waits = () => logs.map(({ lines }) => lines.join().match(/(?<=reconnecting in )\d+/g) ?? []);
+  await expect.poll(() => waits().flat()).toHaveLength(20);
+  expect(waits().filter(([documents, plans]) => documents !== plans)).toEqual([]);
+  expect(new Set(waits().flat()).size).toBeGreaterThan(1);
 });
 
 test("a sign-out while the feed's address is fetched leaves no feed", async () => {

@@ -85,7 +85,9 @@ export class RealtimeSubscriptions {
 
     client.setAuth(this.#token);
     const onChange = () => this.#onChange(accountId);
-    const channels = TABLES.map((table) => new TableChannel(client, accountId, table, this.#log, onChange));
+    // The same for both tables: they come back together, and one pass serves them.
+    const moment = Math.random();
+    const channels = TABLES.map((table) => new TableChannel(client, accountId, table, moment, this.#log, onChange));
     this.#subscriptions.set(accountId, { client, channels });
     this.#log.info(`realtime: connecting account ${account}`);
   }

@@ -12,7 +12,6 @@ import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-
 import { checkStableChannel } from '../../app/shell/updates/stable/check.ts';
 import { updatesFolder } from '../../app/shell/updates/stable/feed-check.ts';
 import { createPlatformUpdater } from '../../app/shell/updates/stable/platform-updater.ts';
-import { verifyOrDiscard } from '../../app/shell/updates/stable/verify-download.ts';
 import type { Figure } from '../figure.ts';
 import { mediansInTurns, timed } from '../measuring/samples.ts';
 import { withStandIn } from '../with-stand-in.ts';
@@ -55,23 +54,18 @@ async function release(standIn: StandInControl, megabytes: number) {
   const paths = { home: homedir(), applicationData: homedir(), downloads: homedir() };
   const application = { version: TARGET.currentVersion, executable: '', paths, relaunch() {} };
   const backend = createPlatformUpdater({ platform: 'win32', application, quit() {}, log: recordingLogger() });
-  const { artifact, source } = (await checkStableChannel(TARGET, backend, AbortSignal.timeout(60_000))).update!;
+  const update = (await checkStableChannel(TARGET, backend, AbortSignal.timeout(60_000))).update!;
   const timeAndRemove = async (download: () => Promise<string>) => {
     let path = '';
     const ms = await timed(async () => (path = await download()));
-    if ((await stat(path)).size !== artifact.size)
+    if ((await stat(path)).size !== update.artifact.size)
       throw new Error('The download is not whole, so its time says nothing.');
     await rm(path);
     return ms;
   };
-  const ours = async () => {
-    const path = await backend.downloadUpdate(source, () => {});
-    await verifyOrDiscard(path, artifact, 'The download is not the signed file.');
-    return path;
-  };
   return {
-    ours: () => timeAndRemove(ours),
-    bare: () => timeAndRemove(() => bareStream(new URL(source.url, updatesFolder))),
+    ours: () => timeAndRemove(() => backend.downloadUpdate(update, () => {})),
+    bare: () => timeAndRemove(() => bareStream(new URL(update.source.url, updatesFolder))),
   };
 }
 

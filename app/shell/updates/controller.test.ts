@@ -1,4 +1,5 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, truncateSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import type { UpdaterFeed } from '@tarrowind/platform/updater/feed.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
@@ -157,6 +158,49 @@ test.each<[string, (standIn: StandIn) => unknown, object, string]>([
   expect(cardOf(failed)).toEqual([failed.phase === 'error' ? title : 'Update verification failed', text]);
   expect(existsSync(cache) ? readdirSync(cache) : []).toEqual([]);
   expect([notices, await standIn.requests({ path: '/elsewhere' })]).toEqual([[], []]);
+});
+
+test.each<[string, (file: string, standIn: StandIn) => unknown, number]>([
+  ['untouched', () => {}, 1],
+  ['with one other byte', (file) => writeFileSync(file, '!', { flag: 'r+' }), 2],
+  ['only half there', (file) => truncateSync(file, 150_000), 2],
+  [
+    'after a start without a connection',
+    async (_, standIn) => {
+      await standIn.fault({ drop: true, times: 1 });
+      await updaterFor().updater.checkForUpdates();
+    },
+    1,
+  ],
+])('an update that waits for its restart, %s, is ready at the next start', async (_, touch, downloads) => {
+  const standIn = await withRelease();
+  const { updater, cache } = updaterFor({}, AUTOMATIC);
+  await updater.checkForUpdates();
+  await touch(join(cache, basename(INSTALLER)), standIn);
+  const next = updaterFor({}, AUTOMATIC);
+  expect(await next.updater.checkForUpdates()).toMatchObject({ phase: 'ready' });
+  await next.updater.restartAndInstall();
+  expect(next.steps).toEqual(['shutdown', 'launch', 'quit']);
+  expect(await standIn.requests({ path: INSTALLER })).toHaveLength(downloads);
+});
+
+test.each([
+  ['it is installed', '2.0.0', '2.0.0'],
+  ['a later release comes', '1.0.0', '3.0.0'],
+])('a downloaded update goes once %s', async (_, currentVersion, version) => {
+  const standIn = await withRelease();
+  const { updater, cache } = updaterFor({}, AUTOMATIC);
+  await updater.checkForUpdates();
+  await standIn.publishApp({ version });
+  await updaterFor({ currentVersion }).updater.checkForUpdates();
+  expect(existsSync(cache)).toBe(false);
+});
+
+test('the new version checks for updates though its installer still holds the downloaded file', async () => {
+  await withRelease();
+  await updaterFor({}, AUTOMATIC).updater.checkForUpdates();
+  failDisk('unlink', 'EBUSY');
+  expect(await updaterFor({ currentVersion: '2.0.0' }).updater.checkForUpdates()).toMatchObject({ phase: 'current' });
 });
 
 test('when the feed has nothing newer, the app only starts again', async () => {

@@ -143,6 +143,7 @@ export class AppUpdateController {
     });
     try {
       const { shown, update, betaCandidate } = await this.#askChannel();
+      await this.#options.backend?.discardAllBut(update);
       this.#update = update;
       this.#betaCandidate = betaCandidate;
       this.#publish({ ...this.#state, ...shown, checkedAt: new Date().toISOString() });
@@ -174,11 +175,9 @@ export class AppUpdateController {
       detail: `Downloading verified Tarrowind ${version}…`,
     });
     try {
-      const { verifyOrDiscard } = await import('./stable/verify-download.ts');
-      const path = await backend.downloadUpdate(update.source, (progress) => {
+      const path = await backend.downloadUpdate(update, (progress) => {
         if (this.#state.phase === 'downloading') this.#publish({ ...this.#state, progress: withinBounds(progress) });
       });
-      await verifyOrDiscard(path, update.artifact, 'Downloaded update verification failed');
       this.#update = { ...update, path };
       const { progress, ...kept } = this.#state;
       const detail = `Tarrowind ${version} is verified and ready. Restart to install it.`;
@@ -217,8 +216,7 @@ export class AppUpdateController {
     const { path, artifact } = this.#update;
     try {
       const { verifyOrDiscard } = await import('./stable/verify-download.ts');
-      await verifyOrDiscard(path, artifact, 'Downloaded update changed before installation');
-      return path;
+      return await verifyOrDiscard(path, artifact, 'Downloaded update changed before installation');
     } catch (error) {
       this.#reportFailure(error, 'download');
       throw error;

@@ -3,10 +3,10 @@ import { verifyDownloadedArtifact } from '@tarrowind/core/engine/release/downloa
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { AppUpdateVerificationError } from '../failures.ts';
 
-/** Fails with the given message unless the file is the signed artifact. A file that is not is removed. */
-export async function verifyOrDiscard(path: string, artifact: UpdateArtifact, message: string): Promise<void> {
+/** The path, provided that the signed artifact lies there. Else removes what does, and fails with the given message. */
+export async function verifyOrDiscard(path: string, artifact: UpdateArtifact, message: string): Promise<string> {
   try {
-    await verifyDownloadedArtifact([path], artifact);
+    return await verifyDownloadedArtifact([path], artifact);
   } catch (cause) {
     await removeFile(path).catch(() => {});
     throw new AppUpdateVerificationError(message, { cause });

@@ -120,6 +120,14 @@ test('the first menu comes before a mode that is long in coming, and nothing tel
   expect(tray.toolTips).toEqual([starting, `${starting} · Agents: Idle`, PRIVATE]);
 });
 
+test('a refresh asks a service in trouble for the mode once, and whoever else asks still gets the repeats', async () => {
+  const { standIn, engine, controller } = await setUp();
+  await standIn.fault({ path: '/account/private-mode', status: 503, times: 2 });
+  await controller.start();
+  expect(await standIn.requests({ path: '/account/private-mode' })).toHaveLength(1);
+  expect(await engine.privateMode.getPrivateMode()).toMatchObject({ signedIn: true });
+});
+
 test('a failed status read shows red, over the last menu if there is one, until the next good read', async () => {
   const { engine, tray, controller } = await setUp();
   const read = vi.spyOn(engine.status, 'buildStatus').mockRejectedValueOnce(new Error('broken'));
@@ -343,8 +351,6 @@ describe.skipIf(lacksPrograms('dbus-daemon'))('on a Linux panel', () => {
     await controller.refresh();
     await standIn.stop();
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.parse(private_until) - 10_000 });
-    // The engine's own copy has lapsed by now; this spares the test the waits between its tries.
-    vi.spyOn(engine.privateMode, 'getPrivateMode').mockRejectedValueOnce(new Error('unreachable'));
     await controller.refresh();
     // From here on no read ever answers, so only the clock can end the ring.
     const read = vi.spyOn(engine.privateMode, 'getPrivateMode').mockReturnValue(new Promise(() => {}));

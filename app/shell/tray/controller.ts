@@ -151,7 +151,8 @@ export class TrayController {
     const status = await this.#engine.status.buildStatus().catch(() => undefined);
     if (!status || this.#stopped) return undefined;
     if (!isAccountReady(status)) return { status, privacy: undefined, feryl: false };
-    const mode = this.#engine.privateMode.getPrivateMode().catch(() => this.#lastPrivacyOf(status));
+    // The next refresh is the next try.
+    const mode = this.#engine.privateMode.getPrivateMode({ retries: 0 }).catch(() => this.#lastPrivacyOf(status));
     const feryl = await this.#engine.nativeMemory.signedInAccountIsFeryl().catch(() => false);
     const late = setTimeout(() => this.#showFirstMenu({ status, privacy: undefined, feryl }), MODE_PATIENCE_MS);
     const privacy = await mode;
@@ -159,7 +160,7 @@ export class TrayController {
     return { status, privacy, feryl };
   }
 
-  /** Where the network hangs, the mode takes most of a minute, and without a menu the app would seem dead. */
+  /** Where the network hangs, the mode takes a quarter of a minute, and without a menu the app would seem dead. */
   #showFirstMenu(reading: Reading): void {
     if (this.#newestRefreshShown > 0) return;
     this.#lastStatus = reading;

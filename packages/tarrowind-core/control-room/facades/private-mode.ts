@@ -33,7 +33,7 @@ export class PrivateModeFacade {
   }
 
   /** Screens ask often, so an answer is kept for a minute unless a fresh one is wanted. */
-  async getPrivateMode({ fresh = false }: { fresh?: boolean } = {}): Promise<PrivateModeState> {
+  async getPrivateMode({ fresh, retries }: { fresh?: boolean; retries?: number } = {}): Promise<PrivateModeState> {
     const { ready, accountId } = await this.#tokens.accountStatus();
     if (!ready) return { signedIn: false, until: null, level: null, allowed: false };
     const cached = this.#cacheOf(accountId);
@@ -41,7 +41,7 @@ export class PrivateModeFacade {
 
     const changesBefore = this.#changes;
     const api = await createAccountApiClient(accountId, { ended: this.#ended });
-    const reply = await api.getPrivateMode({ accountId });
+    const reply = await api.getPrivateMode({ accountId, maxRetries: retries });
     // A reply that the user's own switch has overtaken would show the opposite of the truth for a minute.
     const overtaking = this.#changes !== changesBefore && this.#cacheOf(accountId);
     if (overtaking) return overtaking.state;

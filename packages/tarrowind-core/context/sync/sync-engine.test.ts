@@ -2,6 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { type RealtimeChannel, RealtimeClient } from '@tarrowind/platform/realtime/realtime-client.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { type Notice, Notifier } from '@tarrowind/shared/logging/notifier.ts';
@@ -17,6 +18,7 @@ import { readDaemonState } from '../state/daemon-state.ts';
 import { RealtimeSubscriptions } from './realtime-subscriptions.ts';
 import { SyncEngine } from './sync-engine.ts';
 import type { SyncedWorkspaces } from './sync-groups.ts';
+import { emptyPassResult } from './sync-pass.ts';
 
 const MINUTE = 60_000;
 
@@ -250,6 +252,36 @@ test('a burst of changes makes one pass, for their account', async () => {
   const syncNow = vi.spyOn(sync, 'syncNow');
   await standIn.seedMany('documents', Array(10).fill({ kind: 'memory', title: 'A', body: 'B' }));
   await expect.poll(() => syncNow.mock.calls).toEqual([['realtime-event', { accountId: demo.accountId }]]);
+});
+
+test('the first changes of a busy team arrive at once, later ones within half a minute, until it has been quiet', async () => {
+  const channel: RealtimeChannel = { onChange: () => channel, onSystem: () => channel, subscribe: () => channel };
+  vi.spyOn(RealtimeClient.prototype, 'channel').mockReturnValue(channel);
+  const heard = vi.spyOn(channel, 'onChange');
+  const { sync, signIn } = await startSync({ feed: true });
+  signIn();
+  await expect.poll(() => heard).toHaveBeenCalledTimes(2);
+  const [, tellChange] = heard.mock.lastCall!;
+
+  vi.useFakeTimers();
+  const syncNow = vi.spyOn(sync, 'syncNow');
+  /** With a change every five seconds. Gives the second of each pass. */
+  function passesDuring(seconds: number): number[] {
+    const passes: number[] = [];
+    const start = Date.now();
+    syncNow.mockImplementation(async () => {
+      passes.push((Date.now() - start) / 1000);
+      return emptyPassResult();
+    });
+    for (let second = 0; second < seconds; second += 5) {
+      tellChange({ event: 'INSERT', table: 'documents', id: 'a memory' });
+      vi.advanceTimersByTime(5000);
+    }
+    return passes;
+  }
+  expect(passesDuring(120)).toEqual([0.5, 5.5, 10.5, 15.5, 23.5, 39.5, 69.5, 99.5]);
+  vi.advanceTimersByTime(MINUTE);
+  expect(passesDuring(10)).toEqual([0.5, 5.5]);
 });
 
 describe('stopping', () => {

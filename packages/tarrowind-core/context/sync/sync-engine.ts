@@ -17,7 +17,16 @@ const POLL_MS = 60_000;
 const BACKSTOP_MS = 5 * 60_000;
 const CONTRACT_PASS_MS = 30_000;
 const CHANGE_DEBOUNCE_MS = 500;
+const LONGEST_GAP_MS = 30_000;
+const QUIET_MS = 60_000;
 const STOP_LIMIT_MS = 10_000;
+
+/** When an account's last change came, when the last pass for its changes began, and how long the next has to wait. */
+interface Pace {
+  changedAt: number;
+  passedAt: number;
+  gapMs: number;
+}
 
 /** Decides when Claude Code's plan files and the workspaces' contracts are brought in step with the service. */
 export class SyncEngine {
@@ -28,6 +37,7 @@ export class SyncEngine {
   readonly #realtime: RealtimeSubscriptions;
   readonly #pass = new SingleFlight<SyncPassResult>();
   readonly #changeTimers = new KeyedTimers();
+  readonly #paces = new Map<string, Pace>();
   #intervals: NodeJS.Timeout[] = [];
   /** There while somebody is signed in; its end cuts short what was begun for them. */
   #session: AbortController | undefined;
@@ -110,10 +120,18 @@ export class SyncEngine {
     if (this.#session) await this.#realtime.setAccounts(accountsOf(groups));
   }
 
+  /** Each member's computer lists all projects for it, so the passes draw apart while a busy team's changes keep coming. */
   #onRealtimeChange(accountId: string): void {
-    this.#changeTimers.arm(accountId, CHANGE_DEBOUNCE_MS, () =>
-      this.#inBackground(this.syncNow('realtime-event', { accountId })),
-    );
+    const last = this.#paces.get(accountId);
+    const isBusy = last && ageOf(last.changedAt) < QUIET_MS;
+    const pace = isBusy ? last : { changedAt: 0, passedAt: 0, gapMs: CHANGE_DEBOUNCE_MS };
+    pace.changedAt = Date.now();
+    this.#paces.set(accountId, pace);
+    this.#changeTimers.arm(accountId, Math.max(CHANGE_DEBOUNCE_MS, pace.gapMs - ageOf(pace.passedAt)), () => {
+      pace.passedAt = Date.now();
+      pace.gapMs = Math.min(2 * pace.gapMs, LONGEST_GAP_MS);
+      this.#inBackground(this.syncNow('realtime-event', { accountId }));
+    });
   }
 
   #pollTick(): void {

@@ -1,5 +1,6 @@
+import { readFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { type Watch, watch } from '@tarrowind/shared/files/watch.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -14,8 +15,10 @@ export class AuthFileWatch {
   readonly #log: Logger;
   readonly #onChange: OnChange;
   readonly #watches = new Set<Watch>();
+  #files: string[] = [];
   #looks: NodeJS.Timeout | undefined;
   #poll: NodeJS.Timeout | undefined;
+  #polled: string | undefined;
   #stopped = false;
 
   constructor(log: Logger, onChange: OnChange) {
@@ -25,6 +28,7 @@ export class AuthFileWatch {
 
   /** The folders are watched, since the files come and go and are replaced whole. */
   async start(files: string[]): Promise<void> {
+    this.#files = files;
     for (const [folder, paths] of Map.groupBy(files, (file) => dirname(file))) {
       try {
         await ensureFolder(folder);
@@ -59,6 +63,15 @@ export class AuthFileWatch {
   }
 
   #startPolling(): void {
-    if (!this.#stopped) this.#poll ??= setInterval(() => this.#onChange('auth-file-poll'), POLL_MS).unref();
+    if (!this.#stopped) this.#poll ??= setInterval(() => void this.#pollFiles(), POLL_MS).unref();
+  }
+
+  /** Tells of changes only: at each, the service is asked about the sign-in, also about one that it has refused. */
+  async #pollFiles(): Promise<void> {
+    const contents = await Promise.all(this.#files.map((file) => readFile(file, 'utf8').catch(errorCode)));
+    const polled = contents.join();
+    if (polled === this.#polled) return;
+    this.#polled = polled;
+    this.#onChange('auth-file-poll');
   }
 }

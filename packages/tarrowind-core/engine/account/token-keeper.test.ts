@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -136,8 +137,19 @@ describe('a refresh that fails', () => {
     expect(events.signOuts).toBe(1);
 
     await standIn.clearFaults();
-    vi.advanceTimersByTime(5 * SECOND);
+    vi.advanceTimersByTime(20 * SECOND);
     await expect.poll(() => keeper.state).toBe('ok');
+  });
+
+  test('is tried ever more rarely while it is refused, but soon again in an outage', async () => {
+    const { standIn, keeper, log } = await failedOnce((standIn) =>
+      standIn.fault({ path: '/oauth/token', status: 403, times: 10 }),
+    );
+    for (let times = 1; times < 10; times++) await keeper.checkNow('again');
+    await standIn.fault({ path: '/oauth/token', status: 503 });
+    await keeper.checkNow('outage');
+    const waits = log.lines.flatMap((line) => /next token check in (\d+)s/.exec(line)?.[1] ?? []);
+    expect(waits.slice(-11).map(Number)).toEqual([5, 10, 20, 40, 80, 160, 320, 640, 900, 900, 5]);
   });
 
   test('counts the same for want of a refresh token', async () => {
@@ -295,15 +307,28 @@ describe('what other programs do to the files', () => {
     await expect.poll(() => keeper.state).toBe('ok');
   });
 
-  test('a folder that cannot be watched is polled', async () => {
+  test('a folder that cannot be watched is polled, and only a change leads to a check', async () => {
     const obstacle = join(temporaryFolder(), 'a file');
     writeFileSync(obstacle, '');
     process.env.VEXTAL_TOKEN_FILE = join(obstacle, 'tokens', 'token.json');
     await writeAccountConfig(ada.config);
-    const { keeper } = await startKeeper();
+    useTestClock();
+    const { keeper, log } = await startKeeper();
+    const stateAfterPoll = () => {
+      vi.advanceTimersByTime(SECOND);
+      return keeper.state;
+    };
     rmSync(obstacle);
     await writeTokenFile(ada.token);
-    await expect.poll(() => keeper.state).toBe('ok');
+    await expect.poll(stateAfterPoll).toBe('ok');
+
+    await keeper.checkNow('settle');
+    log.lines.length = 0;
+    for (let polls = 0; polls < 3; polls++) {
+      stateAfterPoll();
+      await pause(20);
+    }
+    expect(log.lines).toEqual([]);
   });
 });
 

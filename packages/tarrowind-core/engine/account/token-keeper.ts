@@ -28,6 +28,7 @@ import { watchForWake } from './wake-watch.ts';
 const REFRESH_MARGIN_MS = 5 * 60_000;
 const JITTER_MS = 30_000;
 const SHORTEST_DELAY_MS = 5000;
+const LONGEST_REFUSED_DELAY_MS = 15 * 60_000;
 const FAILURES_BEFORE_REAUTH = 2;
 /** A network that is still silent after a login would keep the tray and the windows away for half a minute. */
 const FIRST_CHECK_PATIENCE_MS = 3000;
@@ -156,6 +157,7 @@ export class TokenKeeper {
   }
 
   async #check(reason: string): Promise<void> {
+    let leastDelay = SHORTEST_DELAY_MS;
     try {
       const before = await readSignInForCertain();
       this.#warnedOfUnreadableFile = false;
@@ -166,10 +168,10 @@ export class TokenKeeper {
       if (!this.#stopped) this.#enterOk(signIn);
     } catch (failure) {
       if (failure instanceof UnreadableSignIn) return this.#waitForTheDisk(failure);
-      await this.#classify(failure, reason);
+      leastDelay = await this.#classify(failure, reason);
     }
     this.#warnOfUnsavedToken();
-    await this.#armRefreshTimer();
+    await this.#armRefreshTimer(leastDelay);
   }
 
   /** The state stays as it is: a sign-out would abort every running agent, and nothing would tell when to undo it. */
@@ -194,24 +196,30 @@ export class TokenKeeper {
     return justReported ? Number.NEGATIVE_INFINITY : REFRESH_MARGIN_MS;
   }
 
-  /** Only a refusal counts against the sign-in: a host that fails or cannot be reached has refused nothing. */
-  async #classify(failure: unknown, reason: string): Promise<void> {
+  /**
+   * Only a refusal counts against the sign-in: a host that fails or cannot be reached has refused nothing. Gives the least
+   * delay of the next check, which only refusals lengthen: after an outage, people are to be back within seconds.
+   */
+  async #classify(failure: unknown, reason: string): Promise<number> {
     const isRefused = endsSignIn(failure);
     if (!isRefused) await this.#trustSavedSignIn();
     if (!isRefused || !(await this.#events.networkUp?.().catch(() => false))) {
-      return this.#log.info(`token refresh failed offline (${reason}): ${errorMessage(failure)}`);
+      this.#log.info(`token refresh failed offline (${reason}): ${errorMessage(failure)}`);
+      return SHORTEST_DELAY_MS;
     }
     this.#failures += 1;
     this.#log.warn(
       `token refresh failed with network up (${this.#failures}/${FAILURES_BEFORE_REAUTH}): ${errorMessage(failure)}`,
     );
-    if (this.#failures < FAILURES_BEFORE_REAUTH || this.#stopped) return;
-    this.#leaveOk('reauth-required');
-    void this.#notifier.notify({
-      kind: 'reauth_needed',
-      title: 'Signed out',
-      body: 'This machine is signed out of Vextal. Click the tray icon to sign back in — one click in your browser.',
-    });
+    if (this.#failures >= FAILURES_BEFORE_REAUTH && !this.#stopped) {
+      this.#leaveOk('reauth-required');
+      void this.#notifier.notify({
+        kind: 'reauth_needed',
+        title: 'Signed out',
+        body: 'This machine is signed out of Vextal. Click the tray icon to sign back in — one click in your browser.',
+      });
+    }
+    return Math.min(SHORTEST_DELAY_MS * 2 ** (this.#failures - 1), LONGEST_REFUSED_DELAY_MS);
   }
 
   /** Whoever starts the app without a network is signed in all the same, until a renewal is refused. */
@@ -223,12 +231,12 @@ export class TokenKeeper {
   }
 
   /** By the token on the disk, so that the save of its successor is tried again soon. */
-  async #armRefreshTimer(): Promise<void> {
+  async #armRefreshTimer(leastDelay: number): Promise<void> {
     const token = await readTokenFile();
     if (!token) return this.#checkAfter(SHORTEST_DELAY_MS);
     const jitter = Math.floor(Math.random() * 2 * JITTER_MS) - JITTER_MS;
     const due = token.expires_at - REFRESH_MARGIN_MS + jitter - Date.now();
-    this.#checkAfter(Math.min(Math.max(due, SHORTEST_DELAY_MS), LONGEST_TIMER_MS));
+    this.#checkAfter(Math.min(Math.max(due, leastDelay), LONGEST_TIMER_MS));
   }
 
   #checkAfter(delay: number): void {

@@ -12,7 +12,7 @@ import { type DeliveryOp, type DeliveryPlan, isWrite } from './delivery-plan.ts'
 import { type Edit, type EditOutcome, editFile, IN_USE, removeUnfinishedEdits } from './edit-file.ts';
 import { probeDeliveryPath, statusOf, toByteText } from './file-text.ts';
 import { IGNORED_PATHS, updateExcludeBlock } from './git-exclude.ts';
-import { type ExcludeLocation, isAgentsMdOurs, locateGitExclude } from './git-queries.ts';
+import { type ExcludeLocation, hasUncommittedMemories, isAgentsMdOurs, locateGitExclude } from './git-queries.ts';
 import { findHidingRepository, forgetRelease, mayHaveAgentsMd, noteRelease } from './hiding-repository.ts';
 import { hasManagedSection, stripManagedSections, upsertManagedSection } from './managed-section.ts';
 import {
@@ -90,11 +90,8 @@ export async function releaseAgentsMd(folder: string): Promise<boolean> {
     const isOurs = !isReleased && (await isAgentsMdOurs(roots));
     if (isOurs && (await mayHaveAgentsMd(repository, exclude))) continue;
     for (const root of roots) {
-      const edit = editFile(join(root, AGENTS_FILE), withoutSection, PAUSE_MS);
-      // Git already sees that one, so a checkout that can't be read holds up no other.
-      const outcome = await edit.catch((failure) => {
-        if (!isReleased || failure instanceof Failure) throw failure;
-      });
+      if (!(await hasUncommittedMemories(root))) continue;
+      const outcome = await editFile(join(root, AGENTS_FILE), withoutSection, PAUSE_MS);
       if (outcome === IN_USE) throw new Failure(openElsewhere.of({ path: AGENTS_FILE }));
     }
     if (isReleased) continue;

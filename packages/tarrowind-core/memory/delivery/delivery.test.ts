@@ -40,6 +40,8 @@ const FORMER_INDEX = { '.vextal/agent-memory.md': `${OWNED_MARKER}\n` };
 const IMPORT = `${START_MARKER}\n@.vextal/agent-memory.md\n${END_MARKER}\n`;
 
 const git = (root: string, ...args: string[]) => execFileSync('git', args, { cwd: root, stdio: 'pipe' }).toString();
+const commit = (root: string) =>
+  git(root, '-c', 'user.name=Test', '-c', 'user.email=test@vextal.example', 'commit', '--allow-empty', '-m', 'Begin');
 const untracked = (root: string) => git(root, 'ls-files', '--others', '--exclude-standard').split('\n').filter(Boolean);
 const filesOf = (root: string) => readFiles(root, /^\.git\//);
 
@@ -53,7 +55,7 @@ function repository(files: FolderContents = {}, root = temporaryFolder()): strin
 function committedRepository(files: FolderContents): string {
   const root = repository(files);
   git(root, 'add', '.');
-  git(root, '-c', 'user.name=Test', '-c', 'user.email=test@vextal.example', 'commit', '--allow-empty', '-m', 'Begin');
+  commit(root);
   return root;
 }
 
@@ -383,17 +385,33 @@ test.each([
   expect(await seenAfterSaving(memories + theirs)).toEqual([memories + theirs]);
 });
 
-test('they also leave while another checkout of the repository cannot be read', async () => {
+test('they also leave, and Git sees the file, while another checkout of the repository cannot be read', async () => {
   const { main, worktree } = checkoutWithWorktree(temporaryFolder());
   await deliver(main);
+  rmSync(dirname(worktree), { recursive: true });
+  symlinkSync(dirname(worktree), dirname(worktree));
   const memories = readFileSync(join(main, 'AGENTS.md'), 'utf8');
   for (const text of ['Use tabs.\n', 'Use tabs.\nMind the tides.\n']) {
     writeFileSync(join(main, 'AGENTS.md'), memories + text);
     await releaseAgentsMd(main);
-    expect(filesOf(main)['AGENTS.md']).toBe(text);
-    rmSync(dirname(worktree), { recursive: true });
-    symlinkSync(dirname(worktree), dirname(worktree));
+    expect([untracked(main), filesOf(main)['AGENTS.md']]).toEqual([['AGENTS.md'], text]);
   }
+});
+
+test('those that a colleague has committed stay, also when Git writes them anew', async () => {
+  const { main, worktree } = checkoutWithWorktree(temporaryFolder());
+  await deliver(worktree);
+  appendFileSync(join(worktree, 'AGENTS.md'), 'Use tabs.\n');
+  git(worktree, 'add', '--force', 'AGENTS.md');
+  commit(worktree);
+  await deliver(main);
+  for (const _ of ['the release', 'the hour after it']) {
+    await releaseAgentsMd(main);
+    expect(git(worktree, 'status', '--short')).toBe('');
+    rmSync(join(worktree, 'AGENTS.md'));
+    git(worktree, 'restore', 'AGENTS.md');
+  }
+  expect(filesOf(main)).not.toHaveProperty(['AGENTS.md']);
 });
 
 test('memories stay once a person has allowed them, also in a repository that was moved and left a link', async () => {

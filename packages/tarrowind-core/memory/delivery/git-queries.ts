@@ -9,7 +9,7 @@ import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { isEmptyGit } from '@tarrowind/shared/workspace/git-identity.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
 import { probeDeliveryPath, statusOf } from './file-text.ts';
-import { isOursAlone } from './managed-section.ts';
+import { hasManagedSection, isOursAlone } from './managed-section.ts';
 import { AGENTS_FILE } from './owned-files.ts';
 
 /** Git's own code for it. */
@@ -93,6 +93,13 @@ export async function isAgentsMdOurs(roots: string[]): Promise<boolean> {
   const look = (root: string) => probeDeliveryPath(join(root, AGENTS_FILE)).catch(() => undefined);
   const found = await Promise.all(roots.map(look));
   return found.every((file) => !file || file.kind === 'missing' || (file.kind === 'file' && isOursAlone(file.text)));
+}
+
+/** Whether AGENTS.md has memories that are still to be kept out of Git. A colleague may have allowed them in theirs. */
+export async function hasUncommittedMemories(root: string): Promise<boolean> {
+  const found = await probeDeliveryPath(join(root, AGENTS_FILE)).catch(() => undefined);
+  if (found?.kind !== 'file' || !hasManagedSection(found.text)) return false;
+  return !hasManagedSection((await askGit(root, ['cat-file', 'blob', `HEAD:./${AGENTS_FILE}`])).stdout);
 }
 
 /** Null outside a work tree, and where a path has a line break, which no pattern can hold. */

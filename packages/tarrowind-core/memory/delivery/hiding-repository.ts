@@ -65,9 +65,8 @@ export async function mayHaveAgentsMd(
   { roots }: ExcludeLocation,
 ): Promise<boolean> {
   const look = (path: string) => statusOf(path).catch(() => null);
-  const files = await Promise.all(roots.map((root) => look(join(root, AGENTS_FILE))));
-  const dotGits = await Promise.all(checkouts.map((top) => look(join(top, '.git'))));
-  if (files.some((file) => file !== undefined) || !dotGits.every(Boolean)) return true;
+  for (const root of roots) if ((await look(join(root, AGENTS_FILE))) !== undefined) return true;
+  for (const checkout of checkouts) if (!(await look(join(checkout, '.git')))) return true;
   // From its worktrees, nobody finds where a submodule is checked out. A bare clone is not.
   const question = ['--git-dir=.', 'rev-parse', '--is-bare-repository'];
   return basename(gitFolder) !== '.git' && (await askGit(gitFolder, question)).stdout !== 'true\n';

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
@@ -7,7 +7,7 @@ import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-home
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
 import { press } from '../../app/testing/user-steps.ts';
-import { checkoutAtHome, folderAtHome } from '../../packages/tarrowind-core/context/workspaces/testing/folders.ts';
+import { checkoutAtHome } from '../../packages/tarrowind-core/context/workspaces/testing/folders.ts';
 import { AT_LOGIN, launch, strayFailures, trayLines } from './testing/journey.ts';
 
 test('someone with more memories than fit chooses among them, and deletes one only on purpose', async () => {
@@ -64,11 +64,24 @@ test('someone with more memories than fit chooses among them, and deletes one on
   app.desktop.queuePick(join(homedir(), 'empty.md'));
   await press(manager, 'Import Cursor memories export…');
   await manager.getByRole('alert').getByText('No memories found in that file.').waitFor();
+
+  // What a person writes for the team comes without the memories that their editor still has, until they allow those.
+  const rules = join(root, 'AGENTS.md');
+  const written = () => readFileSync(rules, 'utf8');
+  const memories = written();
+  expect(memories).toContain('Topic');
+  for (const lines of ['Use tabs.\n', 'Use tabs.\nMind the tides.\n']) {
+    writeFileSync(rules, memories + lines);
+    await expect.poll(written).toBe(lines);
+  }
+  await press(manager, 'Sync now');
+  await press(manager, 'Allow sharing');
+  await expect.poll(written).toMatch(/^Use tabs\.\nMind the tides\.\n.+Topic/s);
   expect([app.output, strayFailures(app)]).toEqual(['', []]);
 });
 
 function folderWithMemories(count: number): string {
-  const root = folderAtHome('shop');
+  const root = checkoutAtHome('shop');
   const folder = claudeMemoryFolder(homedir(), root);
   mkdirSync(folder, { recursive: true });
   for (let number = 10; number < 10 + count; number++) {

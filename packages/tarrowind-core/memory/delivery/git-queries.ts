@@ -8,7 +8,7 @@ import { askGit, type GitAnswer } from '@tarrowind/shared/workspace/ask-git.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { isEmptyGit } from '@tarrowind/shared/workspace/git-identity.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
-import { probeDeliveryPath, statusOf } from './file-text.ts';
+import { type PathProbe, probeDeliveryPath, statusOf } from './file-text.ts';
 import { hasManagedSection, isOursAlone } from './managed-section.ts';
 import { AGENTS_FILE } from './owned-files.ts';
 
@@ -89,17 +89,20 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
 
 /** Whether nobody but us has a line in it. What a person writes in one worktree is to come into the others. */
 export async function isAgentsMdOurs(roots: string[]): Promise<boolean> {
-  // A checkout that cannot be read counts as one whose drive is away, and holds up no other.
-  const look = (root: string) => probeDeliveryPath(join(root, AGENTS_FILE)).catch(() => undefined);
-  const found = await Promise.all(roots.map(look));
+  const found = await Promise.all(roots.map(readAgentsMd));
   return found.every((file) => !file || file.kind === 'missing' || (file.kind === 'file' && isOursAlone(file.text)));
 }
 
 /** Whether AGENTS.md has memories that are still to be kept out of Git. A colleague may have allowed them in theirs. */
 export async function hasUncommittedMemories(root: string): Promise<boolean> {
-  const found = await probeDeliveryPath(join(root, AGENTS_FILE)).catch(() => undefined);
+  const found = await readAgentsMd(root);
   if (found?.kind !== 'file' || !hasManagedSection(found.text)) return false;
   return !hasManagedSection((await askGit(root, ['cat-file', 'blob', `HEAD:./${AGENTS_FILE}`])).stdout);
+}
+
+/** A checkout that cannot be read counts as one whose drive is away, and holds up no other. */
+function readAgentsMd(root: string): Promise<PathProbe | undefined> {
+  return probeDeliveryPath(join(root, AGENTS_FILE)).catch(() => undefined);
 }
 
 /** Null outside a work tree, and where a path has a line break, which no pattern can hold. */

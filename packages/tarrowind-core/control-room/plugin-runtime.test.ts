@@ -14,6 +14,7 @@ const hook = (changes: object = {}) => ({
   ...changes,
 });
 const server = (changes: object = {}) => hook({ source: 'mcp', pid: process.pid, started_at: at(0), ...changes });
+const numbered = (n: number) => String(n).padStart(16, '0');
 const older = { plugin_version: '1.0.0', instance_id: 'instance-0000002' };
 
 let registry: PluginRuntimeRegistry;
@@ -73,15 +74,33 @@ test.each([
   expect(registry.status('codex', '2.0.0').state).toBe(state);
 });
 
-test('a full registry refuses new instances and admits for five minutes that it does not know', () => {
-  const numbered = (n: number) => hook({ instance_id: String(n).padStart(16, '0') });
-  for (let n = 0; n < 512; n++) registry.report(numbered(n));
-  expect(registry.report(numbered(512))).toBe(false);
+test('hundreds of hooks keep no session out, and leave it known what each agent runs', () => {
+  const run = (n: number, changes?: object) => hook({ instance_id: numbered(n), ...changes });
+  for (const report of [server(older), hook(older), run(0), run(1), run(2)]) registry.report(report);
+  vi.setSystemTime(NOW + 40_000);
+  registry.report(run(1));
+  vi.setSystemTime(NOW + 41_000);
+  for (let n = 0; n < 600; n++) expect(registry.report(run(n, { host: 'cursor' }))).toBe(true);
+  expect(registry.status('cursor', '2.0.0').state).toBe('hooks_only');
+  expect(registry.status('codex', '2.0.0')).toEqual({
+    state: 'older',
+    connected_versions: ['1.0.0'],
+    hook_versions: ['1.0.0', '2.0.0'],
+    observed_instances: 1,
+    last_observed_at: at(40_000),
+  });
+});
+
+test('a registry full of servers refuses new ones and admits for five minutes that it does not know', () => {
+  const session = (n: number) => server({ instance_id: numbered(n) });
+  for (let n = 0; n < 512; n++) registry.report(session(n));
+  expect(registry.report(session(512))).toBe(false);
   expect(registry.status('codex', '2.0.0')).toMatchObject({ state: 'not_observed', incomplete: true });
   expect(registry.status('cursor', '2.0.0')).not.toHaveProperty('incomplete');
 
   vi.setSystemTime(NOW + 1000);
-  expect(registry.report(numbered(0))).toBe(true);
+  expect(registry.report(session(0))).toBe(true);
   vi.setSystemTime(NOW + 300_001);
-  expect(registry.status('codex', '2.0.0').state).toBe('hooks_only');
+  expect(registry.report(session(512))).toBe(true);
+  expect(registry.status('codex', '2.0.0').state).toBe('connected');
 });

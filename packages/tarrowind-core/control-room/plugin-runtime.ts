@@ -46,6 +46,7 @@ export class PluginRuntimeRegistry {
       return true;
     }
     this.#prune(now);
+    if (this.#entries.size >= CAPACITY) this.#forgetEarlierHooks();
     if (!this.#entries.has(key) && this.#entries.size >= CAPACITY) {
       this.#overflowedAt.set(report.host, now);
       return false;
@@ -77,6 +78,18 @@ export class PluginRuntimeRegistry {
     for (const [key, { observedAt, source, pid }] of this.#entries) {
       const age = now - observedAt;
       if (age < 0 || age > LIFE_MS[source] || (pid !== undefined && !canSignal(pid))) this.#entries.delete(key);
+    }
+  }
+
+  /** Each tool call runs a hook, and the last one of each agent and version tells as much as all. */
+  #forgetEarlierHooks(): void {
+    const hooks = [...this.#entries].filter(([, { source }]) => source === 'hook');
+    const latestFirst = hooks.sort(([, a], [, b]) => b.observedAt - a.observedAt);
+    const told = new Set<string>();
+    for (const [key, { host, plugin_version }] of latestFirst) {
+      const version = `${host}:${plugin_version}`;
+      if (told.has(version)) this.#entries.delete(key);
+      told.add(version);
     }
   }
 }

@@ -38,7 +38,7 @@ export interface MemorySyncDocRecord {
   source_updated_at?: string | null;
   /** The items that it was last made of. */
   item_keys?: string[];
-  /** Whether the plan has made room for others. False while it, or a note that is not to be shared, has yet to go. */
+  /** Whether the plan was left out or made room for others. False while it, or a note that is not shared, has yet to go. */
   archived?: boolean;
   /** It stays away until its source changes. */
   archived_by_user?: true;

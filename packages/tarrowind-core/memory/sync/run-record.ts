@@ -94,7 +94,7 @@ export interface Run {
   /** Whether every listing of documents came in. */
   pulled: boolean;
   documents: LiveDocuments;
-  /** The ids of plans that a computer which had deleted them archived, to make room. */
+  /** The ids of plans that a computer archived which had deleted them, or where they were left out. */
   readonly deletedElsewhere: Set<string>;
   answers: Record<'accepted' | 'dismissed', ServiceSuggestion[]>;
 

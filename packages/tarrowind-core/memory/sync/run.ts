@@ -72,7 +72,7 @@ async function pass(run: Run): Promise<void> {
   await prepareNotes(run, noteMatches);
   await prepareNoteArchivings(run);
   await preparePlans(run, planMatches);
-  preparePlanArchivings(run);
+  await preparePlanArchivings(run);
   await prepareSkills(run);
 
   await upload(run);

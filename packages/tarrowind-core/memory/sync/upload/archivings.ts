@@ -17,7 +17,7 @@ export async function archiveDocuments(run: Run, allowance: Allowance): Promise<
     }
     await run.lock?.renew();
     try {
-      if (why === 'stopped' || (kind === 'plan' && why === 'deleted')) await noteArchiving(run, archiving);
+      if (why === 'stopped' || (kind === 'plan' && why !== 'over_cap')) await noteArchiving(run, archiving);
       await options.api.setDocumentStatus(document_id, 'archive');
     } catch (error) {
       if (row) markRow(row, 'error', refusalReason(error));
@@ -46,8 +46,8 @@ async function noteArchiving(
   await options.api.ferylWriteDocument({ project_id, ...body, fencing_token: leases[0]?.fencing_token });
 }
 
-function putOff({ report }: Run, { kind, row }: PlannedArchiving): void {
+function putOff({ report }: Run, { why, row }: PlannedArchiving): void {
   if (!row) return;
-  if (kind === 'plan') row.reason = report.dryRun ? 'dry_run' : 'archive_pending';
+  if (why === 'over_cap') row.reason = report.dryRun ? 'dry_run' : 'archive_pending';
   else if (!report.dryRun) markRow(row, 'waiting', 'archive_pending');
 }

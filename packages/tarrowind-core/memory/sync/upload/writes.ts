@@ -27,7 +27,7 @@ export async function writeDocuments(run: Run, allowance: Allowance): Promise<vo
 /** On a paid account a plan is more than its document. */
 export async function backfillPlanRows(run: Run): Promise<void> {
   for (const record of Object.values(run.state.docs.plan)) {
-    if (record.plans_row || run.options.signal?.aborted) continue;
+    if (record.plans_row || record.archived || run.options.signal?.aborted) continue;
     await run.lock?.renew();
     try {
       await run.options.api.backfillPlanRow(record.document_id);

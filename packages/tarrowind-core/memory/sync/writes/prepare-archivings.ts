@@ -12,27 +12,15 @@ import { itemsRead, type Run } from '../run-record.ts';
 import { planChecklist } from './prepare-notes-and-plans.ts';
 
 export async function prepareNoteArchivings(run: Run): Promise<void> {
-  const { state } = run;
+  const { docs, keys } = run.state;
   const current = new Set([...run.notes, ...run.notesOverCap].map(({ note_key }) => note_key));
-  const itemsOf = (key: string) => state.docs.memory[key]?.item_keys ?? [];
-  const abandoned = Object.keys(state.docs.memory).filter((key) => !current.has(key));
-  const excluded = Object.keys(state.items).filter((itemKey) => state.items[itemKey] === 'exclude');
-  const leftOut = Map.groupBy(excluded, (itemKey) => state.keys.memory[itemKey]);
-  const isLeftOut = (key: string) => {
-    const record = state.docs.memory[key];
-    return leftOut.has(key) || (record && state.heldTexts[lastSourceHash(record)]?.left_out);
-  };
-  await restWhenDue();
-  for (const key of abandoned.filter(isLeftOut).sort()) {
-    const itemKeys = leftOut.get(key) ?? [];
-    if (tellsWhatIsShared(run, key, itemKeys)) continue;
-    const stillThere = itemsOf(key).filter((itemKey) => state.keys.memory[itemKey] === key);
-    archiveNote(run, key, 'left_out', [...new Set([...stillThere, ...itemKeys])].sort());
-  }
+  const abandoned = Object.keys(docs.memory).filter((key) => !current.has(key));
+  await archiveLeftOut(run, 'memory', abandoned);
   for (const key of abandoned.sort(compareTexts)) {
-    const noteKeys = itemsOf(key).map((itemKey) => state.keys.memory[itemKey] ?? key);
+    const itemKeys = docs.memory[key]?.item_keys ?? [];
+    const noteKeys = itemKeys.map((itemKey) => keys.memory[itemKey] ?? key);
     if (noteKeys.length > 0 && noteKeys.every((other) => current.has(other)))
-      archiveNote(run, key, 'merged', itemsOf(key));
+      archiveText(run, 'memory', key, 'merged', itemKeys);
   }
   archiveStopped(run, abandoned);
   for (const { note_key: key } of run.notesOverCap.toReversed()) {
@@ -47,10 +35,18 @@ export async function prepareNoteArchivings(run: Run): Promise<void> {
   }
 }
 
-export function preparePlanArchivings(run: Run): void {
+export async function preparePlanArchivings(run: Run): Promise<void> {
+  const { docs, keys, items: picks } = run.state;
+  const abandoned = Object.entries(docs.plan).flatMap(([key, record]) => {
+    // Of two plans with the same outline one may be kept, which says something else and may be out of sight for now.
+    const isKept = (itemKey: string) => keys.plan[itemKey] === key && picks[itemKey] !== 'exclude';
+    const stays = record.item_keys?.some(isKept) || isRestored(record, run.documents.get(record.document_id));
+    return stays ? [] : key;
+  });
+  if (run.planReads.length > 0) await archiveLeftOut(run, 'plan', abandoned);
   for (const plan of run.plansOverCap) {
     const key = plan.plan_key;
-    const record = run.state.docs.plan[key];
+    const record = docs.plan[key];
     const live = run.documents.get(record?.document_id);
     const row = newRow('plan', key, plan);
     row.document_id = record?.document_id ?? null;
@@ -61,6 +57,24 @@ export function preparePlanArchivings(run: Run): void {
     const document = claimToArchive(run, 'plan', key);
     if (document) run.archivings.push({ kind: 'plan', key, document_id: document.id, why: 'over_cap', row });
     else if (record && run.pulled && !live) record.archived = true;
+  }
+}
+
+/** An agent may have changed the text since it was uploaded, so the items that became the document tell too. */
+async function archiveLeftOut(run: Run, kind: 'memory' | 'plan', abandoned: readonly string[]): Promise<void> {
+  const { heldTexts, items: picks } = run.state;
+  const [docs, keys] = [run.state.docs[kind], run.state.keys[kind]];
+  const isLeftOut = (itemKey: string) => picks[itemKey] === 'exclude';
+  const becameOne = Map.groupBy(Object.keys(picks).filter(isLeftOut), (itemKey) => keys[itemKey]);
+  await restWhenDue();
+  for (const key of abandoned.toSorted()) {
+    const record = docs[key] as MemorySyncDocRecord;
+    const { item_keys = [] } = record;
+    const leftOut = [...(becameOne.get(key) ?? []), ...item_keys.filter(isLeftOut)];
+    if (leftOut.length === 0 && !heldTexts[lastSourceHash(record)]?.left_out) continue;
+    if (tellsWhatIsShared(run, record, leftOut)) continue;
+    const stillThere = item_keys.filter((itemKey) => keys[itemKey] === key);
+    archiveText(run, kind, key, 'left_out', [...new Set([...stillThere, ...leftOut])].sort());
   }
 }
 
@@ -76,7 +90,7 @@ function archiveStopped(run: Run, abandoned: readonly string[]): void {
     const record = state.docs.memory[key];
     const document = documents.get(record?.document_id);
     if (!record || !stopped.has(document?.recordedHash ?? lastSourceHash(record))) continue;
-    if (document && !isRestored(record, document)) archiveNote(run, key, 'stopped', record.item_keys ?? []);
+    if (document && !isRestored(record, document)) archiveText(run, 'memory', key, 'stopped', record.item_keys ?? []);
     else delete state.docs.memory[key];
   }
 }
@@ -87,10 +101,9 @@ export function isRestored({ archived }: MemorySyncDocRecord, document: LiveDocu
 }
 
 /** Its text may be that of another source by now: one in another checkout, or of an agent that is switched off. */
-function tellsWhatIsShared(run: Run, key: string, leftOut: readonly string[]): boolean {
-  const record = run.state.docs.memory[key];
-  const document = run.documents.get(record?.document_id);
-  if (!record || !document) return false;
+function tellsWhatIsShared(run: Run, record: MemorySyncDocRecord, leftOut: readonly string[]): boolean {
+  const document = run.documents.get(record.document_id);
+  if (!document) return false;
   const { recordedHash: told } = document;
   if (run.state.heldTexts[told]?.left_out) return false;
   const items = itemsRead(run);
@@ -102,10 +115,16 @@ function tellsWhatIsShared(run: Run, key: string, leftOut: readonly string[]): b
   return tellers.length > 0 && !tellers.some(({ p }) => files.includes(p));
 }
 
-function archiveNote(run: Run, key: string, why: 'left_out' | 'stopped' | 'merged', item_keys: string[]): void {
-  const document = claimToArchive(run, 'memory', key);
+function archiveText(
+  run: Run,
+  kind: 'memory' | 'plan',
+  key: string,
+  why: 'left_out' | 'stopped' | 'merged',
+  item_keys: string[],
+): void {
+  const document = claimToArchive(run, kind, key);
   if (!document) return;
-  const row = newRow('memory', key, {
+  const row = newRow(kind, key, {
     title: document.title,
     vextal_hosts: documentHosts(document),
     sources_total: documentSources(document).length,
@@ -115,8 +134,8 @@ function archiveNote(run: Run, key: string, why: 'left_out' | 'stopped' | 'merge
   row.document_id = document.id;
   row.path = document.path ?? row.path;
   markRow(row, 'archived', why === 'stopped' ? 'left_out' : why);
-  run.report.notes.push(row);
-  run.archivings.push({ kind: 'memory', key, document_id: document.id, why, row });
+  run.report[kind === 'plan' ? 'plans' : 'notes'].push(row);
+  run.archivings.push({ kind, key, document_id: document.id, why, row });
 }
 
 /** Unless it is another text's, or the user has had a hand in it. */

@@ -66,9 +66,9 @@ function prepareSource(run: Run, source: Source, document: LiveDocument | undefi
 }
 
 /**
- * Until its source changes: a note that the user archived here, and a plan that the user archived anywhere. A note that
- * another computer left out is made anew at once, and so is a plan that only had to make room. Of a text that this computer
- * has no record of, those of the others tell.
+ * Until its source changes: a note that the user archived here, and a plan that the user archived anywhere. What another
+ * computer left out is made anew at once, and so is a plan that only had to make room. Of a text that this computer has no
+ * record of, those of the others tell.
  */
 function staysArchived(run: Run, { row, content_hash }: Source): boolean {
   const { state, others, documents, deletedElsewhere } = run;

@@ -1,4 +1,7 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { storeItemPicks } from '../../actions/pick-items.ts';
 import { fact, outcomes, SyncScene, type TestComputer } from '../../testing/sync-scene.ts';
 import { suggestionKey } from '../questions.ts';
 
@@ -16,11 +19,13 @@ const KINDS = {
   memory: {
     write: (computer: TestComputer, word: string, minutesAgo = 0) =>
       computer.remember('staging deploys', `${STORY} ${word}`, minutesAgo),
+    itemKey: 'claude:memory:custom/staging deploys.md',
     rows: 'notes',
   },
   plan: {
     write: (computer: TestComputer, word: string, minutesAgo = 0) =>
       computer.plan('staging', `# Staging deploys\n\n${STORY} ${word}`, minutesAgo),
+    itemKey: 'cursor:plan:workspace/staging.plan.md',
     rows: 'plans',
   },
 } as const;
@@ -138,13 +143,87 @@ test.for([
   },
 );
 
-test('leaving out archives our own document once, and never the one that the other computer makes', async () => {
-  const { scene, a, b, expectRest } = await sharedText('memory');
-  await a.pick('claude:memory:custom/staging deploys.md', 'exclude');
-  expect(outcomes((await a.sync()).notes)).toEqual(['archived left_out']);
-  await b.sync();
-  await expectRest();
-  expect((await scene.documents()).map(({ status }) => status)).toEqual(['archived', 'active']);
+test.for(kinds)(
+  'leaving out a %s archives our own document once, and never the one that the other computer makes',
+  async (kind) => {
+    const { scene, a, b, rows, expectRest } = await sharedText(kind);
+    await a.pick(KINDS[kind].itemKey, 'exclude');
+    expect(outcomes((await a.sync())[rows])).toEqual(['archived left_out']);
+    await b.sync();
+    await expectRest();
+    expect((await scene.documents()).map(({ status }) => status)).toEqual(['archived', 'active']);
+  },
+);
+
+test('a left-out plan that the user restores stays, and one that they include comes back, in another checkout', async () => {
+  const { scene, standIn, a, id } = await sharedText('plan');
+  const passIn = async (checkout: string) => {
+    a.ferylRoot = join(a.home, checkout);
+    a.write(`${checkout}/.cursor/plans/staging.plan.md`, (await standIn.read('documents', { id }))[0]!.body);
+    await a.sync();
+    return scene.liveTexts('plan');
+  };
+  await passIn('clone');
+  await storeItemPicks(a, [KINDS.plan.itemKey], 'exclude');
+  expect(await passIn('clone')).toEqual([]);
+  await standIn.update('documents', id, { status: 'active' });
+  expect(await passIn('shop')).toHaveLength(1);
+  await standIn.update('documents', id, { status: 'archived' });
+  await storeItemPicks(a, [KINDS.plan.itemKey], null);
+  expect(await passIn('shop')).toHaveLength(1);
+});
+
+test('a left-out plan goes though its agent has changed it since the last upload, but not while plans are off', async () => {
+  const { scene, standIn, a, write } = await sharedText('plan');
+  write(a, 'second');
+  await storeItemPicks(a, [KINDS.plan.itemKey], 'exclude');
+  for (const [plansEnabled, left] of [
+    [false, 1],
+    [true, 0],
+  ] as const) {
+    await a.choose((state) => Object.assign(state, { plansEnabled }));
+    await a.sync();
+    expect(await scene.liveTexts('plan')).toHaveLength(left);
+  }
+  // A paid account would make a plan of its document.
+  await scene.enrol({ active: false });
+  await a.sync();
+  expect(await standIn.requests({ method: 'POST', path: '/plans' })).toEqual([]);
+});
+
+test('left-out plans that had become one leave none of their documents behind, though they have changed', async () => {
+  const { scene, a } = await setUp();
+  const title = '# Staging deploys';
+  for (const [one, two] of [
+    [title, '# Agency exit'],
+    [title, title],
+    [`${title}\n\nLater`, `${title}\n\nAlso later`],
+  ]) {
+    a.plan('one', `${one}`);
+    a.plan('two', `${two}`);
+    await a.sync();
+  }
+  for (const name of ['one', 'two']) await a.pick(`cursor:plan:workspace/${name}.plan.md`, 'exclude');
+  await a.sync();
+  expect(await scene.liveTexts('plan')).toEqual([]);
+});
+
+test.for<[string, string, (computer: TestComputer) => unknown]>([
+  ['copy', 'plans are switched off', (a) => a.choose((state) => Object.assign(state, { plansEnabled: false }))],
+  ['copy', 'it cannot be read', (a) => a.plan('kept', 'Not UTF-8: \0')],
+  ['namesake', 'it is deleted', (a) => rmSync(join(a.home, 'shop/.cursor/plans/kept.plan.md'))],
+])('a plan whose %s was left out stays shared though %s', async ([other, , change]) => {
+  const { scene, a } = await sharedText('plan');
+  // Plans with the same outline become one, whatever else they say.
+  const kept = `# Staging deploys\n\n${fact(1)}`;
+  if (other === 'namesake') await a.pick(KINDS.plan.itemKey, 'exclude');
+  await a.sync();
+  a.plan('kept', kept);
+  await a.sync();
+  await a.pick(KINDS.plan.itemKey, 'exclude');
+  await change(a);
+  await a.sync();
+  expect(await scene.liveTexts('plan')).toEqual([kept]);
 });
 
 test('of two notes that grow alike one is archived, also when the first pass to see it may not write', async () => {

@@ -1,6 +1,6 @@
 import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { FerylSyncReport, MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { expect, test } from 'vitest';
@@ -58,6 +58,11 @@ const groupsOf = (computer: TestComputer, texts: Record<string, string>) =>
   );
 const rename = ({ home }: TestComputer, from: string, to: string) =>
   renameSync(join(home, MEMORY_FOLDER, `${from}.md`), join(home, MEMORY_FOLDER, `${to}.md`));
+const forgetOnSite = async ({ standIn }: SyncScene, { path, document_id }: MemorySyncRow, text: string) => {
+  const forgotten = { item_key: `web:memory:${path}`, content_hash: contentHash(text) };
+  await standIn.seed('suppressions', { project_id: projectId, host: 'claude', ...forgotten });
+  await standIn.update('documents', document_id!, { status: 'archived' });
+};
 const instructionsOf = ({ ferylRoot }: TestComputer) => JSON.stringify(readFiles(ferylRoot, /^\.git\/|feryl-agents/));
 
 /** Where Claude Code keeps its memories of a checkout by itself. */
@@ -1429,12 +1434,9 @@ test.for(['in the app', 'on the site'])(
   async (where) => {
     const { scene, standIn, computer, coordinator, noteOf } = await setUp();
     computer.remember('journal', leaving('March'));
-    const { key, path, document_id } = await noteOf('journal');
-    if (where === 'on the site') {
-      const forgotten = { item_key: `web:memory:${path}`, content_hash: contentHash(leaving('March')) };
-      await standIn.seed('suppressions', { project_id: projectId, host: 'claude', ...forgotten });
-      await standIn.update('documents', document_id!, { status: 'archived' });
-    } else await coordinator.forget({ key });
+    const note = await noteOf('journal');
+    if (where === 'on the site') await forgetOnSite(scene, note, leaving('March'));
+    else await coordinator.forget({ key: note.key });
     await standIn.clearRequests();
     rename(computer, 'journal', 'maria-april');
     computer.remember('maria-april', leaving('April'));
@@ -1447,6 +1449,64 @@ test.for(['in the app', 'on the site'])(
     expect(await standIn.read('suggestions')).toHaveLength(1);
   },
 );
+
+type Act = () => Promise<unknown>;
+
+test.for<
+  [string, (computer: TestComputer, sync: Act, forget: Act) => Promise<unknown>, shared: string[], asked: string[]]
+>([
+  [
+    'is asked about if its agent had rewritten and renamed it',
+    async (computer, sync, forget) => {
+      await forget();
+      computer.remember('journal', fact(1));
+      await sync();
+      rename(computer, 'journal', 'diary');
+    },
+    [],
+    ['diary'],
+  ],
+  [
+    'is asked about if its agent rewrites it only then',
+    async (computer, sync, forget) => {
+      rename(computer, 'journal', 'diary');
+      await sync();
+      await forget();
+      computer.remember('diary', fact(1));
+    },
+    [],
+    ['diary'],
+  ],
+  [
+    'holds no other memory back that has its name by now',
+    async (computer, sync, forget) => {
+      await forget();
+      rename(computer, 'journal', 'diary');
+      await sync();
+      computer.remember('journal', fact(1));
+      await sync();
+      rmSync(join(computer.home, MEMORY_FOLDER, 'diary.md'));
+      await sync();
+    },
+    [fact(1)],
+    [],
+  ],
+])('after a new installation, what was forgotten on the site %s', async ([, act, shared, asked]) => {
+  const { scene, computer, coordinator, noteOf } = await setUp();
+  computer.remember('journal', leaving('March'));
+  const note = await noteOf('journal');
+  await act(
+    computer,
+    () => coordinator.syncNow(),
+    () => forgetOnSite(scene, note, leaving('March')),
+  );
+  rmSync(join(computer.home, '.config/vextal'), { recursive: true });
+  const reinstalled = coordinatorOf(computer).coordinator;
+  for (let pass = 0; pass < 2; pass += 1) {
+    const { suggestions } = (await reinstalled.syncNow())!;
+    expect([await scene.liveTexts(), suggestions.map(({ title }) => title)]).toEqual([shared, asked]);
+  }
+});
 
 test('a text that was shared again once can be forgotten and shared again anew, reworded or not', async () => {
   const { scene, computer, coordinator, noteOf } = await setUp();

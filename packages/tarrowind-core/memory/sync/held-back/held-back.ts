@@ -27,7 +27,7 @@ import type { LiveDocument } from '../live-documents.ts';
 import { textsAccepted, textsSharedAgain } from '../questions.ts';
 import type { Run } from '../run-record.ts';
 import { decideTexts, textsInVextal } from './decide-texts.ts';
-import { followPlaces, type Here, lookAround, textsByPlace } from './held-places.ts';
+import { followPlaces, type Here, lookAround, startOf, textsByPlace } from './held-places.ts';
 import { followRewordedLines } from './reworded-lines.ts';
 import { suppressionsForItems } from './web-suppressions.ts';
 
@@ -35,6 +35,7 @@ export async function holdBack(run: Run): Promise<void> {
   const { state, suppressions, pulled, lock, options, report } = run;
   const choicesBefore = JSON.stringify(choicesFrom(state));
   const forgotten = Map.groupBy(suppressions ?? [], ({ content_hash }) => content_hash);
+  if (pulled && suppressions && !state.knownTexts) recallForgotten(run, forgotten);
   const here = lookAround(run);
   await noteHeldTexts(run, here, forgotten);
   // A pass without the documents sends and delivers nothing, and could not tell which texts are new.
@@ -56,6 +57,21 @@ export async function holdBack(run: Run): Promise<void> {
   // At once: if the pass dies, a text may have moved before the next one.
   state.choicesRevision += 1;
   await writeProjectChoices(options.home, report.project_id, state, false);
+}
+
+/** After a new installation, what this computer has known of the forgotten texts lies in the folder as another one's. */
+function recallForgotten({ state, others }: Run, forgotten: Map<string, Suppression[]>): void {
+  const ours = others.filter(({ project_id }) => project_id === state.project_id);
+  const held = ours
+    .flatMap(({ heldTexts }) => Object.entries(heldTexts))
+    .filter(([, { of, elsewhere }]) => forgotten.has(of) && !elsewhere);
+  const records = ours
+    .flatMap(({ docs }) => Object.entries(docs.memory))
+    .filter(([, record]) => forgotten.has(lastSourceHash(record)));
+  for (const [hash, text] of held) state.heldTexts[hash] ??= text;
+  for (const [key, record] of records) state.docs.memory[key] ??= record;
+  const hashes = [...held.map(([hash]) => hash), ...records.map(([, record]) => lastSourceHash(record))];
+  state.knownTexts = hashes.map(startOf);
 }
 
 /** Notes the texts that were left out or forgotten since the last pass, or by an earlier version. */
@@ -98,7 +114,8 @@ function noteForgotten({ state, forgottenElsewhere }: Run, here: Here, forgotten
   const records = Object.values(state.docs.memory);
   for (const [hash, entries] of forgotten) {
     if (state.heldTexts[hash]) continue;
-    const record = here.wasHere(hash) ? records.find((one) => lastSourceHash(one) === hash) : undefined;
+    // A file that was renamed has left a record behind, so the last one counts.
+    const record = here.wasHere(hash) ? records.findLast((one) => lastSourceHash(one) === hash) : undefined;
     const ownFiles = record?.item_keys?.filter((key) => !sharesItsFile(key)) ?? [];
     const parts = entries.map(({ item_key }) => item_key).filter(sharesItsFile);
     const trace = traceOf(forgottenElsewhere.get(hash) ?? '');

@@ -68,7 +68,7 @@ export function fateOf(text: Candidate, held: readonly HeldWording[], shared: re
   const claims = alike.filter((one) => {
     // What was here before, and has never been shared, waits only if it has all of what was left out since.
     if (text.isShared ? !one.isSameMemory : text.wasHere && one.told < 1) return false;
-    return text.waitsFor.includes(one.held.hash) || !shared.some((other) => isRatherOf(text, other, one));
+    return text.waitsFor.includes(one.held.hash) || !shared.some((other) => mayComeFrom(other, text, one));
   });
   const like = (claims.length > 0 ? claims : alike).map((one) => one.held);
   const [best] = claims;
@@ -93,8 +93,8 @@ function likenessOf(text: Candidate, held: HeldWording): Likeness | undefined {
   return { held, told, taken, saysTheSame, isSameMemory: saysTheSame && isNow && !text.wasHere };
 }
 
-/** Whether a text is as much like a shared one, which tells no less of the held one. */
-function isRatherOf(text: Candidate, shared: SharedText, { held, told, taken }: Likeness): boolean {
+/** Whether a text may as well come from a shared one, which has then told what the text tells of the held one. */
+function mayComeFrom(shared: SharedText, text: Candidate, { held, told, taken }: Likeness): boolean {
   const share = shareTaken(shared.words, text.words);
   const isCloser = held.goneFrom ? shared.hasJustGone && share > taken : share >= taken;
   const tells = () => shared.apart.includes(held.of) || shareTold(held.words, shared.passages) >= REWORDED;

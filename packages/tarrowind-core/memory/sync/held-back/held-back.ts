@@ -2,14 +2,19 @@
  * What the user left out or forgot is held back as a text, not as a place. Each pass that knows the documents decides anew
  * what becomes of every text (`decide-texts.ts`). The picks and suppressions that follow say what is sent or delivered.
  *
- * | A text                                                               | Then                                |
- * | -------------------------------------------------------------------- | ----------------------------------- |
- * | Was left out or forgotten                                            | Is held back, wherever it stands    |
- * | Is in the file of such a text, which has no other                    | Is held back, whatever it says      |
- * | Is the index's line on that file, which is gone                      | Is held back                        |
- * | Says much the same as one just gone, or forgotten elsewhere          | Is held back                        |
- * | Was here or in Vextal before, or is as much like such a text         | Is shared, though it is like one    |
- * | Is like one in another way, or has one in it                         | Waits until the user includes it    |
+ * The first row that fits decides:
+ *
+ * | A text                                                              | Then                             |
+ * | ------------------------------------------------------------------- | -------------------------------- |
+ * | Was left out or forgotten                                           | Is held back, wherever it stands |
+ * | Was here before, never shared, and has all of a held-back one in it | Waits until the user includes it |
+ * | Was here before, and did not wait                                   | Is shared                        |
+ * | Is in the file of a held-back one, which has no other               | Is held back, whatever it says   |
+ * | Is the index's line on that file, which is gone                     | Is held back                     |
+ * | Is no less like a shared text than like a held-back one             | Is shared                        |
+ * | Says much the same as one just gone, or forgotten elsewhere         | Is held back                     |
+ * | Is in Vextal, where another computer shares it                      | Is shared                        |
+ * | Is like a held-back one in another way, or has one in it            | Waits until the user includes it |
  *
  * What was left out is so in each checkout of this computer. What was forgotten is on every computer, while the service
  * lists it, and the user is asked about its later wordings. In the folder's next project both stay so here. What the user
@@ -40,7 +45,7 @@ export async function holdBack(run: Run): Promise<void> {
   await noteHeldTexts(run, here, forgotten);
   // A pass without the documents sends and delivers nothing, and could not tell which texts are new.
   if (pulled) {
-    if (suppressions) dropLifted(run, forgotten);
+    if (suppressions) releaseUnlisted(run, forgotten);
     noteForgotten(run, here, forgotten);
     await decideTexts(run, here);
     // Only now, for what was said of a text may hold for what has taken its place.
@@ -49,7 +54,7 @@ export async function holdBack(run: Run): Promise<void> {
     dropOldWordings(state.heldTexts);
     if (suppressions) state.knownTexts = here.knownTexts;
     await followRewordedLines(run);
-    await holdItems(run, here, forgotten);
+    await markItems(run, here, forgotten);
   }
   // What was held back while the folder belonged to another project is new to this one.
   const isNewProject = state.lastReport && state.lastReport.project_id !== report.project_id;
@@ -91,12 +96,12 @@ async function noteHeldTexts({ state }: Run, here: Here, forgotten: Map<string, 
  * What was forgotten is held back only while the service lists it. If that ended with a "yes" to one wording, any other
  * that stands is left out, unless it is shared: the user was not asked about it, and would not be any more.
  */
-function dropLifted(run: Run, forgotten: Map<string, Suppression[]>): void {
+function releaseUnlisted(run: Run, forgotten: Map<string, Suppression[]>): void {
   const { heldTexts, sharedAgain } = run.state;
   const accepted = textsAccepted(run);
-  // An answer stays on the list. What it was about may have been forgotten since, and that was lifted by itself.
-  const laterWordings = [...accepted].filter((hash) => heldTexts[hash]?.of !== hash);
-  const endedWithYes = new Set(laterWordings.map((hash) => heldTexts[hash]?.of));
+  // An answer stays for good, and its text may have been forgotten by itself since.
+  const laterWordings = Object.entries(heldTexts).filter(([hash, { of }]) => of !== hash && accepted.has(hash));
+  const endedWithYes = new Set(laterWordings.map(([, { of }]) => of));
   const inVextal = textsInVextal(run);
   for (const [hash, held] of Object.entries(heldTexts)) {
     if (held.left_out) continue;
@@ -133,8 +138,11 @@ function dropGone({ sharedAgain, toldApart, undecided }: MemorySyncState, here: 
     for (const [hash, { item_keys }] of Object.entries(table)) if (isGone(hash, item_keys)) delete table[hash];
 }
 
-/** Turns what is known of the texts into picks and suppressions of the items as they are now. */
-async function holdItems(run: Run, { items }: Here, forgotten: Map<string, Suppression[]>): Promise<void> {
+/**
+ * The steps that follow know items, not texts. One with a left-out text is picked "exclude", and one with a later wording of
+ * a forgotten text gets a suppression under its key.
+ */
+async function markItems(run: Run, { items }: Here, forgotten: Map<string, Suppression[]>): Promise<void> {
   const { state, suppressions = [] } = run;
   const { heldTexts } = state;
   const sharedAgain = textsSharedAgain(run);
@@ -156,9 +164,8 @@ async function holdItems(run: Run, { items }: Here, forgotten: Map<string, Suppr
     for (const one of forgotten.get(held.of) ?? [])
       forItems.push({ ...one, host, item_key, ...(one.item_key !== item_key && { forgotten_as: one.item_key }) });
   }
-  // By now the texts tell what is held back, and under the same key may be another.
-  for (const one of suppressions) one.item_key = '';
-  suppressions.push(...forItems);
+  // The service's own hold for their texts alone, since under the same key may be another by now.
+  run.suppressions &&= [...suppressions.map((one) => ({ ...one, item_key: '' })), ...forItems];
 }
 
 /**

@@ -36,12 +36,14 @@ export async function prepareNoteArchivings(run: Run): Promise<void> {
 }
 
 export async function preparePlanArchivings(run: Run): Promise<void> {
-  const { docs, keys, items: picks } = run.state;
+  const { docs, keys, heldTexts, items: picks } = run.state;
   const abandoned = Object.entries(docs.plan).flatMap(([key, record]) => {
+    const document = run.documents.get(record.document_id);
+    if (!document || isRestored(record, document)) return [];
     // Of two plans with the same outline one may be kept, which says something else and may be out of sight for now.
     const isKept = (itemKey: string) => keys.plan[itemKey] === key && picks[itemKey] !== 'exclude';
-    const stays = record.item_keys?.some(isKept) || isRestored(record, run.documents.get(record.document_id));
-    return stays ? [] : key;
+    const tellsKept = !heldTexts[document.recordedHash]?.left_out && record.item_keys?.some(isKept);
+    return tellsKept ? [] : key;
   });
   if (run.planReads.length > 0) await archiveLeftOut(run, 'plan', abandoned);
   for (const plan of run.plansOverCap) {

@@ -191,6 +191,16 @@ test('a left-out plan goes though its agent has changed it since the last upload
   expect(await standIn.requests({ method: 'POST', path: '/plans' })).toEqual([]);
 });
 
+test('a left-out plan goes though a copy of it was deleted just before', async () => {
+  const { scene, a } = await sharedText('plan');
+  a.plan('copy', `# Staging deploys\n\n${STORY} first`);
+  await a.sync();
+  rmSync(join(a.home, 'shop/.cursor/plans/copy.plan.md'));
+  await storeItemPicks(a, [KINDS.plan.itemKey], 'exclude');
+  await a.sync();
+  expect(await scene.liveTexts('plan')).toEqual([]);
+});
+
 test('left-out plans that had become one leave none of their documents behind, though they have changed', async () => {
   const { scene, a } = await setUp();
   const title = '# Staging deploys';

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
+import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { type Watch, watch } from '@tarrowind/shared/files/watch.ts';
@@ -15,6 +16,7 @@ export class AuthFileWatch {
   readonly #log: Logger;
   readonly #onChange: OnChange;
   readonly #watches = new Set<Watch>();
+  readonly #polling = new SingleFlight<void>();
   #files: string[] = [];
   #looks: NodeJS.Timeout | undefined;
   #poll: NodeJS.Timeout | undefined;
@@ -63,7 +65,9 @@ export class AuthFileWatch {
   }
 
   #startPolling(): void {
-    if (!this.#stopped) this.#poll ??= setInterval(() => void this.#pollFiles(), POLL_MS).unref();
+    // One at a time, or a drive that says nothing would hold all threads that read files.
+    const poll = () => void this.#polling.run(() => this.#pollFiles());
+    if (!this.#stopped) this.#poll ??= setInterval(poll, POLL_MS).unref();
   }
 
   /** Tells of changes only: at each, the service is asked about the sign-in, also about one that it has refused. */

@@ -265,23 +265,29 @@ test('the first changes of a busy team arrive at once, later ones within half a 
 
   vi.useFakeTimers();
   const syncNow = vi.spyOn(sync, 'syncNow');
-  /** With a change every five seconds. Gives the second of each pass. */
-  function passesDuring(seconds: number): number[] {
+  /** Gives the second of each pass. */
+  function passesDuring(changes: number, everySeconds = 5): number[] {
     const passes: number[] = [];
     const start = Date.now();
     syncNow.mockImplementation(async () => {
       passes.push((Date.now() - start) / 1000);
       return emptyPassResult();
     });
-    for (let second = 0; second < seconds; second += 5) {
+    for (let told = 0; told < changes; told++) {
       tellChange({ event: 'INSERT', table: 'documents', id: 'a memory' });
-      vi.advanceTimersByTime(5000);
+      vi.advanceTimersByTime(everySeconds * 1000);
     }
     return passes;
   }
-  expect(passesDuring(120)).toEqual([0.5, 5.5, 10.5, 15.5, 23.5, 39.5, 69.5, 99.5]);
+  expect(passesDuring(24)).toEqual([0.5, 5.5, 10.5, 15.5, 23.5, 39.5, 69.5, 99.5]);
   vi.advanceTimersByTime(MINUTE);
-  expect(passesDuring(10)).toEqual([0.5, 5.5]);
+  expect(passesDuring(2)).toEqual([0.5, 5.5]);
+
+  vi.advanceTimersByTime(MINUTE);
+  expect(passesDuring(160, 0.4), 'without a pause').toEqual([30.1, 60.5]);
+  vi.advanceTimersByTime(MINUTE);
+  expect(passesDuring(10, 40), 'now and then').toHaveLength(10);
+  expect(passesDuring(2)).toEqual([0.5, 5.5]);
 });
 
 describe('stopping', () => {

@@ -18,13 +18,11 @@ const BACKSTOP_MS = 5 * 60_000;
 const CONTRACT_PASS_MS = 30_000;
 const CHANGE_DEBOUNCE_MS = 500;
 const LONGEST_GAP_MS = 30_000;
-const QUIET_MS = 60_000;
 const STOP_LIMIT_MS = 10_000;
 
-/** When an account's last change came, when the last pass for its changes began, and how long the next has to wait. */
+/** How long the next pass for an account's changes has to wait since the last one began, or since the first change. */
 interface Pace {
-  changedAt: number;
-  passedAt: number;
+  since: number;
   gapMs: number;
 }
 
@@ -122,14 +120,16 @@ export class SyncEngine {
 
   /** Each member's computer lists all projects for it, so the passes draw apart while a busy team's changes keep coming. */
   #onRealtimeChange(accountId: string): void {
-    const last = this.#paces.get(accountId);
-    const isBusy = last && ageOf(last.changedAt) < QUIET_MS;
-    const pace = isBusy ? last : { changedAt: 0, passedAt: 0, gapMs: CHANGE_DEBOUNCE_MS };
-    pace.changedAt = Date.now();
-    this.#paces.set(accountId, pace);
-    this.#changeTimers.arm(accountId, Math.max(CHANGE_DEBOUNCE_MS, pace.gapMs - ageOf(pace.passedAt)), () => {
-      pace.passedAt = Date.now();
-      pace.gapMs = Math.min(2 * pace.gapMs, LONGEST_GAP_MS);
+    let pace = this.#paces.get(accountId);
+    if (!pace || ageOf(pace.since) >= LONGEST_GAP_MS) {
+      // Put off by each change, the pass would not come before they pause.
+      if (this.#changeTimers.has(accountId)) return;
+      pace = { since: Date.now(), gapMs: CHANGE_DEBOUNCE_MS };
+      this.#paces.set(accountId, pace);
+    }
+    const { since, gapMs } = pace;
+    this.#changeTimers.arm(accountId, Math.max(CHANGE_DEBOUNCE_MS, gapMs - ageOf(since)), () => {
+      this.#paces.set(accountId, { since: Date.now(), gapMs: Math.min(2 * gapMs, LONGEST_GAP_MS) });
       this.#inBackground(this.syncNow('realtime-event', { accountId }));
     });
   }

@@ -2,7 +2,7 @@ import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import { RealtimeSubscriptions } from './realtime-subscriptions.ts';
 
@@ -45,6 +45,17 @@ test('computers that lost the feed together come back seconds apart, each with b
   await expect.poll(() => waits().flat()).toHaveLength(20);
   expect(waits().filter(([documents, plans]) => documents !== plans)).toEqual([]);
   expect(new Set(waits().flat()).size).toBeGreaterThan(1);
+});
+
+test('after a sleep the feed has a new connection, for the old one may be dead without a word', async () => {
+  const { standIn, realtime } = await signedIn();
+  await realtime.setAccounts([accountId]);
+  await expect.poll(() => realtime.mode()).toBe('realtime');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  realtime.reconnectAll();
+  await expect.poll(() => standIn.channels()).toEqual([]);
+  vi.advanceTimersByTime(1300);
+  await expect.poll(() => standIn.channels()).toHaveLength(2);
 });
 
 test("a sign-out while the feed's address is fetched leaves no feed", async () => {

@@ -55,9 +55,10 @@ export class RealtimeSubscriptions {
     }
   }
 
-  /** Live channels too: after a sleep they only seem so. */
+  /** Live channels too, and over a new connection: after a sleep they only seem so. */
   reconnectAll(): void {
-    for (const { channels } of this.#subscriptions.values()) {
+    for (const { client, channels } of this.#subscriptions.values()) {
+      client.disconnect();
       for (const channel of channels) channel.reconnect('wake');
     }
   }

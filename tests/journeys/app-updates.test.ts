@@ -13,18 +13,29 @@ import { AT_LOGIN, strayFailures, trayLines } from './testing/journey.ts';
 
 const NOTICE = 'Vextal Tarrowind update available';
 
-test('a new release is announced once and shown everywhere; a forged one is not', async () => {
+async function publishUpdate() {
   const standIn = await startStandIn();
   await standIn.signIn();
   await standIn.publishApp({ version: '9.0.0' });
-  const updates = { enabled: true, channel: 'stable', platform: 'linux', arch: 'x64' } as const;
+  return standIn;
+}
+
+/** It takes itself for an installed app of that system. */
+async function launchOn(platform: 'linux' | 'win32') {
+  const updates = { enabled: true, channel: 'stable', platform, arch: 'x64' } as const;
   const pages = await builtPages('onboarding.html', 'setup.html', 'manager.html', 'remember.html');
   const installation = { pages, runtimeBundle: temporaryFolder(), updates };
   const app = launchApp({ home: homedir(), args: [AT_LOGIN], installation, alteredMain: await builtAlteredMain() });
   onTestFinished(() => app.stop());
+  await app.started();
+  return app;
+}
+
+test('a new release is announced once and shown everywhere; a forged one is not', async () => {
+  const standIn = await publishUpdate();
+  const app = await launchOn('linux');
   const notices = () => app.desktop.asked().filter((asked) => asked.kind === 'notice' && asked.title === NOTICE);
 
-  await app.started();
   await expect.poll(() => trayLines(app)).toContain('Tarrowind 9.0.0 available…');
   await app.desktop.clickNotice(NOTICE);
   const manager = await app.desktop.page('manager.html');
@@ -56,4 +67,17 @@ test('a new release is announced once and shown everywhere; a forged one is not'
   expect(notices()).toHaveLength(1);
   expect(await standIn.requests({ path: '/downloads/tarrowind/updates/vextal-*' })).toEqual([]);
   expect([app.output, strayFailures(app)]).toEqual(['', []]);
+});
+
+test('an update that waits for its restart is offered again at the next start, without another download', async () => {
+  const standIn = await publishUpdate();
+  for (const start of ['first', 'second']) {
+    const app = await launchOn('win32');
+    await app.desktop.clickNotice('Vextal Tarrowind update ready');
+    const manager = await app.desktop.page('manager.html');
+    await manager.getByRole('button', { name: 'Restart and install' }).waitFor();
+    await app.desktop.clickTray('Quit Vextal Tarrowind');
+    expect([await app.exited, app.output, strayFailures(app)], start).toEqual([0, '', []]);
+  }
+  expect(await standIn.requests({ path: '/downloads/tarrowind/updates/vextal-*' })).toHaveLength(1);
 });

@@ -25,12 +25,14 @@ export function ModeRow() {
       detail="These controls apply to your default login account across devices. Vextal Agent also checks the selected project's account; the stricter setting applies. Turning a mode on can stop running tasks. Synced plans and memories are sent after Private mode."
       actions={
         <Select
+          class="mode-list"
           aria-label={TITLE}
           aria-describedby={lineId}
           value={state ? shownChoice(state) : ''}
           disabled={!state?.signedIn}
           busy={chooseInSettings.busy.value}
           onChange={(choice) => chooseInSettings.run(choice as ModeChoice)}
+          onKeyDown={passEntriesOnlyWhenOpen}
         >
           {/* "Off" would claim what is not known. */}
           {!state && <option value="">{unreadable ? 'Not confirmed' : 'Checking…'}</option>}
@@ -58,4 +60,21 @@ function Choices({ level, offered }: { level: PrivateModeLevel; offered: boolean
       ))}
     </optgroup>
   );
+}
+
+/** On a closed list, keys choose each entry that they pass, and here a choice acts at once. So they open it instead. */
+function passEntriesOnlyWhenOpen(event: KeyboardEvent & { currentTarget: HTMLSelectElement }): void {
+  const { key, currentTarget: list } = event;
+  if (event.ctrlKey || event.metaKey || event.altKey) return;
+  if (list.matches(':open')) {
+    // It would choose in the middle of "Private until".
+    if (key === ' ') event.preventDefault();
+  } else if (/^(Arrow|Page|Home|End)/.test(key)) {
+    event.preventDefault();
+    list.showPicker();
+  } else if (/^\S$/u.test(key)) {
+    // The open list gets the letter too. Chromium 134's would not, and then find "Read-only" for "pri".
+    if (CSS.supports('appearance', 'base-select')) list.showPicker();
+    else event.preventDefault();
+  }
 }

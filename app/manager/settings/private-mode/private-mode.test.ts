@@ -98,6 +98,23 @@ test('each of the three controls asks for its change, and keeps the keyboard in 
   ]);
 });
 
+test.each([
+  ['ArrowDown ArrowDown Escape', []],
+  ['End Tab', []],
+  ['p Escape', []],
+  ['r Space Escape', []],
+  ['Control+-', []],
+  ['ArrowDown ArrowDown Enter', [['1h', 'read_only']]],
+  ['p r i Enter', [['1h', 'private']]],
+])('in Settings, %s puts on only what Enter chooses', async (keys, asked) => {
+  const { page, select, show, callsOf } = await openModes();
+  await show('settings');
+  await select.focus();
+  for (const key of keys.split(' ')) await page.keyboard.press(key);
+  await expect.poll(() => select.evaluate((list) => list.matches(':open'))).toBe(false);
+  await expect.poll(() => callsOf('setPrivateMode')).toEqual(asked);
+});
+
 test('what is read back is shown, and an hour is never taken for the rest of the day', async () => {
   const { page, answers, select, show, seen, signal } = await openModes();
   await show('settings');

@@ -6,7 +6,7 @@ import { buttonsOf, expectFocusOn } from '../../windows/testing/open-page.ts';
 import { openWindow } from '../testing/open-window.ts';
 import { OFFLINE_TEXT, offline } from '../testing/usual-answers.ts';
 import { openScreen } from './testing/open-screen.ts';
-import { capEntry, previewItem, previewOf, skillOf, viewOf } from './testing/records.ts';
+import { capEntry, planItem, previewItem, previewOf, skillOf, viewOf } from './testing/records.ts';
 
 const NOT_SET_UP = viewOf({ mode: 'not_configured', lastReport: null, prefs: null });
 const USUAL_CARDS = [
@@ -232,6 +232,37 @@ test('a preview follows each pick, and stays when it can’t be renewed', async 
   await button('Close preview').click();
   await expectFocusOn(rowButton('Codex', 'Preview and include'));
   expect(await alerts()).toEqual([]);
+});
+
+test('a screen reader hears which memory each button is for', async () => {
+  const lastReport = reportOf({
+    suggestions: [suggestionOf('Edited', { reason: 'source_drift' })],
+    overCap: {
+      cap: 1,
+      total: 2,
+      fits: [capEntry('Small')],
+      overflow: [capEntry('Large')],
+      picked: 0,
+      overPicked: false,
+    },
+    plans: [noteRow('Move', { kind: 'plan', state: 'waiting', reason: 'quotes_held_back' })],
+    planItems: [planItem('Baskets')],
+    skills: [skillOf('release', { reason: 'left_out' })],
+  });
+  const { page, rowButton, button } = await openScreen(viewOf({ lastReport }), {
+    previewHost: () => previewOf(),
+    listSuppressions: () => [{ ...NOT_SHARED, id: 'gone', item_key: 'codex:memory:x' }],
+  });
+  await button('Preview and include').first().click();
+  await rowButton('Flaky test', 'Leave out').waitFor();
+  await button('Remove').waitFor();
+  const buttons = page.getByRole('main').getByRole('listitem').getByRole('button');
+  const ofNoMemory = await buttons.evaluateAll((all) =>
+    all
+      .filter((one) => !one.closest('li')!.textContent.includes(String(one.ariaDescription)))
+      .map((one) => one.textContent),
+  );
+  expect(ofNoMemory).toEqual(['Include Codex', 'Close preview', 'Import Cursor memories export…']);
 });
 
 test('each answer to a question reaches the shell with the question as it came', async () => {

@@ -126,6 +126,10 @@ test('phone access can be turned off even when it could not be turned on, and a 
   await unfold('Harbor');
   await page.getByText('Show 1 active checkout').click();
   await page.getByText('Sign in to Vextal to enable phone access.').waitFor();
+  // Beside other checkouts, a screen reader must hear which folder it is.
+  expect(await button('Phone access on').getAttribute('aria-description')).toBe(
+    `${SHOP}. Sign in to Vextal to enable phone access.`,
+  );
   await button('Phone access on').click();
   await answerQuestion('Turn off');
   await expect.poll(alerts).toEqual(['Link this folder first.']);

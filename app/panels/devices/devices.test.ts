@@ -77,6 +77,7 @@ test('this computer is paired by keyboard, and a refused code leaves the form op
   await noted('Confirm that you want to pair this computer.');
   await panel.getByText(/^Confirmation code: 04718263\. Expires 12:10:00\sPM\.$/).waitFor();
   expect(await focused()).toBe('Type the confirmation code');
+  expect(await page.locator(':focus').getAttribute('aria-description')).toBe('04718263');
 
   const { pairConfirm } = host;
   host.pairConfirm = refuse;

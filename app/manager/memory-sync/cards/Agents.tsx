@@ -45,7 +45,7 @@ function AgentRow({ row, view }: { row: HostRowModel; view: FerylView }) {
         </div>
         <div ref={buttons}>
           {previewHost && (
-            <ActionButton onClick={() => ferylHandlers.preview(previewHost)}>
+            <ActionButton aria-description={row.label} onClick={() => ferylHandlers.preview(previewHost)}>
               {isOpen ? 'Refresh preview' : row.previewLabel}
             </ActionButton>
           )}
@@ -101,7 +101,7 @@ function Preview({ model, onClose }: { model: PreviewModel; onClose(): void }) {
               <div class="spread">
                 <p class="caption">{line}</p>
                 <div class="cluster">
-                  <PickButtons itemKey={itemKey} actions={actions} />
+                  <PickButtons itemKey={itemKey} title={title} actions={actions} />
                 </div>
               </div>
             </Row>

@@ -30,7 +30,7 @@ function CapList({ heading, rows }: { heading: string; rows: CapRow[] }) {
           detail={hostsLine}
           actions={
             action && (
-              <ActionButton onClick={() => ferylHandlers.setItemPicks(itemKeys, action.pick)}>
+              <ActionButton aria-description={title} onClick={() => ferylHandlers.setItemPicks(itemKeys, action.pick)}>
                 {action.label}
               </ActionButton>
             )

@@ -21,7 +21,12 @@ export function NotesCard({ report }: { report: FerylSyncReport | null }) {
               title={<Badged badges={badges}>{title}</Badged>}
               detail={line}
               actions={actions.map((action, place) => (
-                <ActionButton key={place} kind="quiet" onClick={() => ferylHandlers.changeNote(key, action)}>
+                <ActionButton
+                  key={place}
+                  kind="quiet"
+                  aria-description={title}
+                  onClick={() => ferylHandlers.changeNote(key, action)}
+                >
                   {action.label}
                 </ActionButton>
               ))}
@@ -44,7 +49,11 @@ function Forgotten() {
           key={id}
           title={line}
           detail={name}
-          actions={<ActionButton onClick={() => ferylHandlers.removeSuppression(id)}>Remove</ActionButton>}
+          actions={
+            <ActionButton aria-description={name} onClick={() => ferylHandlers.removeSuppression(id)}>
+              Remove
+            </ActionButton>
+          }
         />
       ))}
     </SubList>

@@ -32,7 +32,7 @@ export function PlansCard({ view }: { view: FerylView }) {
               key={key}
               title={<Badged badges={badges}>{title}</Badged>}
               detail={line}
-              actions={toInclude && <IncludeButton itemKeys={toInclude} />}
+              actions={toInclude && <IncludeButton itemKeys={toInclude} title={title} />}
             />
           ))}
         </List>
@@ -44,7 +44,7 @@ export function PlansCard({ view }: { view: FerylView }) {
               key={itemKey}
               title={title}
               detail={line}
-              actions={<PickButtons itemKey={itemKey} actions={actions} />}
+              actions={<PickButtons itemKey={itemKey} title={title} actions={actions} />}
             />
           ))}
         </SubList>

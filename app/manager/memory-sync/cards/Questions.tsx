@@ -22,8 +22,14 @@ export function SuggestionsCard({ report }: { report: FerylSyncReport | null }) 
             <p>{text}</p>
             <Excerpt text={excerpt} />
             <div class="cluster">
-              <ActionButton onClick={() => answerSuggestion(suggestion, action)}>{actionLabel}</ActionButton>
-              <ActionButton kind="quiet" onClick={() => answerSuggestion(suggestion, 'dismiss')}>
+              <ActionButton aria-description={title} onClick={() => answerSuggestion(suggestion, action)}>
+                {actionLabel}
+              </ActionButton>
+              <ActionButton
+                kind="quiet"
+                aria-description={title}
+                onClick={() => answerSuggestion(suggestion, 'dismiss')}
+              >
                 Dismiss
               </ActionButton>
             </div>

@@ -48,7 +48,7 @@ function SkillRow({ skill }: { skill: SkillRowModel }) {
     <Row
       title={<Badged badges={skill.badges}>{skill.name}</Badged>}
       detail={skill.availableLine}
-      actions={skill.toInclude && <IncludeButton itemKeys={skill.toInclude} />}
+      actions={skill.toInclude && <IncludeButton itemKeys={skill.toInclude} title={skill.name} />}
     >
       <div class="skill-matrix">
         <Badged badges={skill.matrix} />

@@ -16,17 +16,21 @@ export function ActionButton(props: ButtonProps) {
 }
 
 /** Keyed by place, so that "Include" keeps the focus when it turns into "Clear pick". */
-export function PickButtons({ itemKey, actions }: { itemKey: string; actions: PickAction[] }) {
+export function PickButtons({ itemKey, title, actions }: { itemKey: string; title: string; actions: PickAction[] }) {
   return actions.map(({ label, pick }, place) => (
-    <ActionButton key={place} onClick={() => ferylHandlers.setItemPick(itemKey, pick)}>
+    <ActionButton key={place} aria-description={title} onClick={() => ferylHandlers.setItemPick(itemKey, pick)}>
       {label}
     </ActionButton>
   ));
 }
 
 /** For all sources of a plan or skill that is held back. */
-export function IncludeButton({ itemKeys }: { itemKeys: string[] }) {
-  return <ActionButton onClick={() => ferylHandlers.setItemPicks(itemKeys, 'include')}>Include</ActionButton>;
+export function IncludeButton({ itemKeys, title }: { itemKeys: string[]; title: string }) {
+  return (
+    <ActionButton aria-description={title} onClick={() => ferylHandlers.setItemPicks(itemKeys, 'include')}>
+      Include
+    </ActionButton>
+  );
 }
 
 /** A row's title, if it has one, and the badges after it. */

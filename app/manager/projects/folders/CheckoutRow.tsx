@@ -10,6 +10,8 @@ export function CheckoutRow({ checkout }: { checkout: Checkout }) {
   const { label, tone, sentence } = checkoutState(checkout);
   const { forget, removePin, setPhoneAccess } = folderActionsOf(checkout.canonical_root);
   const phone = phoneAccessOf(checkout, remoteControlSettings.value);
+  const phoneHint =
+    phone?.blocked ?? 'Allow supported coding-agent tasks from your Vextal phone app in this exact folder.';
   return (
     <li class="item-text">
       <div class="cluster">
@@ -32,9 +34,8 @@ export function CheckoutRow({ checkout }: { checkout: Checkout }) {
             kind={phone.on ? 'primary' : 'secondary'}
             aria-pressed={phone.on}
             disabled={!phone.on && phone.blocked !== undefined}
-            title={
-              phone.blocked ?? 'Allow supported coding-agent tasks from your Vextal phone app in this exact folder.'
-            }
+            title={phoneHint}
+            aria-description={`${checkout.canonical_root}. ${phoneHint}`}
             busy={setPhoneAccess.busy.value}
             onClick={() => setPhoneAccess.run(!phone.on)}
           >

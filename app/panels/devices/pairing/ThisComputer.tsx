@@ -53,6 +53,7 @@ function ConfirmForm({ pending }: { pending: PairingChallenge }) {
             inputMode="numeric"
             pattern={` *${pending.confirmationCode} *`}
             title="The code shown above"
+            aria-description={pending.confirmationCode}
             value={typedCode.value}
             onChange={(code) => (typedCode.value = code)}
           />

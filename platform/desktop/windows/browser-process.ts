@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { environmentForOthers } from '@tarrowind/shared/processes/own-variables.ts';
 import { IN_OWN_GROUP, signalGroup } from '@tarrowind/shared/processes/process-group.ts';
-import { createProfile, removeProfile } from './browser-profile.ts';
+import { closeProfile, createProfile } from './browser-profile.ts';
 import { findBrowserProgram } from './browser-program.ts';
 import { handOver } from './hand-over.ts';
 import { ProtocolPipe } from './protocol-pipe.ts';
@@ -81,7 +81,7 @@ export class BrowserProcess {
       this.pipe.close();
       // Without a group there is none left to end, and the id may be another program's by now.
       if (IN_OWN_GROUP) signalGroup(this.#child.pid, 'SIGKILL');
-      return removeProfile(profile);
+      return closeProfile(profile);
     });
   }
 

@@ -1,5 +1,5 @@
 /** The browser's throw-away profile folder. Its name holds our process id, so that an orphan can be told. */
-import { lstat, mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isProcessAlive } from '@tarrowind/shared/process-id.ts';
@@ -15,15 +15,28 @@ const PREFERENCES = {
   translate: { enabled: false },
 };
 
+/** Here the browser keeps how far the user has magnified the windows. Each profile begins with what the last one had. */
+let partition: unknown;
+
 export async function createProfile(): Promise<string> {
   const profile = await mkdtemp(join(tmpdir(), `${PREFIX}${process.pid}-`));
   await mkdir(join(profile, 'Default'));
-  await writeFile(join(profile, 'Default', 'Preferences'), JSON.stringify(PREFERENCES));
+  await writeFile(preferencesFile(profile), JSON.stringify({ ...PREFERENCES, partition }));
   return profile;
 }
 
+/** For a profile whose browser has ended. */
+export async function closeProfile(profile: string): Promise<void> {
+  try {
+    partition = JSON.parse(await readFile(preferencesFile(profile), 'utf8')).partition;
+  } catch {
+    // The system may have cleared its temporary folder.
+  }
+  await removeProfile(profile);
+}
+
 /** A profile that cannot be removed now is left to the next sweep. */
-export async function removeProfile(profile: string): Promise<void> {
+async function removeProfile(profile: string): Promise<void> {
   await rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
 }
 
@@ -40,4 +53,8 @@ export async function sweepProfiles(): Promise<void> {
 async function isOwnFolder(path: string): Promise<boolean> {
   const stats = await lstat(path).catch(() => undefined);
   return stats?.isDirectory() === true && stats.uid === (process.getuid?.() ?? stats.uid);
+}
+
+function preferencesFile(profile: string): string {
+  return join(profile, 'Default', 'Preferences');
 }

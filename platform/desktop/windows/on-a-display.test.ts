@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
 import { lacksPrograms } from '../testing/private-session.ts';
 import { openSample, SAMPLE_BOUNDS } from '../testing/sample-desktop.ts';
@@ -94,6 +94,32 @@ test.runIf(hasTools && !lacksPrograms('weston')).each([
     return Math.floor(buttons!.top - text!.bottom);
   };
   expect(await box.evaluate(room)).toBe(0);
+});
+
+test.runIf(hasTools)('a window stays magnified when it is opened again later, until its size is set back', async () => {
+  await startDisplay();
+  const { desktop, driver } = drivenDesktop();
+  const scale = async () => (await driver.page('one.html')).evaluate(() => devicePixelRatio);
+  for (const [before, key, after] of [
+    [1, 'ctrl+plus', 1.1],
+    [1.1, 'ctrl+0', 1],
+    [1, '', 1],
+  ] as const) {
+    const window = await openSample(desktop, 'one.html');
+    await window.show();
+    await expect.poll(() => xdotool('getactivewindow', 'getwindowname')).toBe('Window one');
+    expect(await scale()).toBeCloseTo(before);
+    if (key) xdotool('key', key);
+    await expect.poll(scale).toBeCloseTo(after);
+
+    // So long that the browser ends.
+    const profile = driver.browserProfile();
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    await new Promise<void>((resolve) => window.on('closed', resolve).close());
+    await vi.advanceTimersByTimeAsync(10_000);
+    vi.useRealTimers();
+    await expect.poll(() => existsSync(profile)).toBe(false);
+  }
 });
 
 test.runIf(hasTools)('with a window open for weeks, another one opens', async () => {

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { classes } from '../../windows/look/classes.ts';
-import { focusHeading, visit, visitedViews } from './navigation.ts';
+import { focusHeading, navigationOpen, visit, visitedViews } from './navigation.ts';
 import { PageError } from './notices/PageError.tsx';
 import { Slot } from './sections.tsx';
 import { Sidebar } from './sidebar/Sidebar.tsx';
@@ -17,7 +17,8 @@ export function Frame() {
   return (
     <div class={classes('manager', current.view?.fillsWindow && 'filled')}>
       <Sidebar />
-      <main class="pane" ref={pane}>
+      {/* The open navigation covers controls here, and the keyboard must not go on beneath it. */}
+      <main class="pane" ref={pane} onFocusIn={() => (navigationOpen.value = false)}>
         <div class="pane-notices">
           <Slot name="Notice" />
         </div>

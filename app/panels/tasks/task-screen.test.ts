@@ -115,6 +115,23 @@ test('Escape closes the navigation first and the task list next, each giving the
   expect(await page.getByLabel('Search tasks').isVisible()).toBe(false);
 });
 
+test('the navigation closes when the keyboard leaves it, forwards or backwards, and with a click beside it', async () => {
+  const { page, openTasks, button } = await openAgents(workspaceHost(), { size: SMALLEST });
+  await openTasks(builder);
+  const ways = [
+    () => button('Account & help').press('Tab'),
+    // The first of the two leaves the page.
+    () => page.keyboard.press('Shift+Tab').then(() => page.keyboard.press('Shift+Tab')),
+    () => page.mouse.click(SMALLEST.width - 20, 20),
+  ];
+  for (const leave of ways) {
+    await button('Open navigation').click();
+    await expectFocusOn(button('Close menu'));
+    await leave();
+    await expect.poll(() => button('Close menu').count()).toBe(0);
+  }
+});
+
 describe('following the host', () => {
   test('a tick asks only for the agents; the rest follows once a minute, or when the user comes back', async () => {
     const { openTasks, calls, pass, signal, settled, show } = await openAgents();

@@ -118,7 +118,7 @@ export class Engine {
       networkUp: probeApiReachable,
     });
     const features = enabledFeatures(options, process.env);
-    const resolveFerylContext = () => this.memorySync.resolveFerylContext();
+    const resolveFerylContext = (checkout?: string) => this.memorySync.resolveFerylContext(checkout);
     const nativeIdentity = (folder: string) => this.nativeAgent.nativeIdentity(folder);
     this.#core = {
       log,
@@ -130,7 +130,7 @@ export class Engine {
       resolveFerylContext,
       nativeIdentity,
       registeredWorkspaces: () => this.services.workspaces.registry.list(),
-      workspacesChanged: () => this.#inBackground(this.memorySync.followCheckout()),
+      workspacesChanged: () => this.#inBackground(this.memorySync.followCheckouts()),
       signedInAccountIsFeryl: () => this.nativeMemory.signedInAccountIsFeryl(),
       inPrivateMode: () => this.privateMode.isPrivateNow(),
     };

@@ -14,14 +14,15 @@ export interface FerylContext {
   accountId: string;
   /** Of the enrolled project. */
   projectId: string;
-  /** Where an agent last worked on the project, or the person linked it. */
+  /** Where an agent works on the project, or the person linked it. */
   ferylRoot: string;
   webBaseUrl: string | undefined;
   /** The mode that is on now. This client does not refuse writes by itself. */
   pausedBy(): Promise<PrivateModeLevel | undefined>;
 }
 
-export type FindFerylContext = () => Promise<FerylContext | undefined>;
+/** For a checkout in which an agent has started, if it still is one of the project, and else for the latest. */
+export type FindFerylContext = (checkout?: string) => Promise<FerylContext | undefined>;
 
 /** What the engine gives each module to build its services on. */
 export interface EngineCore {

@@ -60,6 +60,8 @@ export class WorkspaceRegistry {
   readonly #projects = new AccountProjects();
   /** When each root was last linked, unlinked or forgotten. A lookup that began before is out of date. */
   readonly #changedAt = new Map<string, number>();
+  /** Where agents have started, until `takeStarts` tells. */
+  readonly #startedIn = new Set<string>();
   readonly #stopping = new AbortController();
   #timers: NodeJS.Timeout[] = [];
   #loading: Promise<boolean> | undefined;
@@ -99,11 +101,19 @@ export class WorkspaceRegistry {
     return [...groups.values()];
   }
 
+  /** The roots in which agents have started since the last call. A new one is told of once its project was looked up. */
+  takeStarts(): string[] {
+    const started = [...this.#startedIn].filter((root) => this.#records.get(root)?.last_resolved_at);
+    for (const root of started) this.#startedIn.delete(root);
+    return started;
+  }
+
   /** Whether the session's folder was new. */
   async reportSession(folder: string, host: string): Promise<boolean> {
     const root = await this.#workspaceOf(folder);
     if (!this.#records.has(root) && !(await mayRegister(root, false))) return false;
     const known = this.#records.get(root);
+    this.#startedIn.add(root);
     await this.#save({ ...(known ?? newRecord(root, host)), host, last_seen_at: new Date().toISOString() });
     if (known) return false;
     this.#log.info(`registered workspace ${root} (via ${host} session)`);

@@ -9,7 +9,7 @@ import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-home
 import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { addOrigin, checkoutAtHome } from '../../context/workspaces/testing/folders.ts';
 import { callSocket } from '../../engine/testing/call-socket.ts';
 import type { Engine } from '../engine.ts';
@@ -211,4 +211,98 @@ test('in private mode the regular look at all folders starts no pass, and the fi
   await standIn.update('accounts', demo.accountId, { private_until: null });
   await lookAtAll();
   expect(await standIn.read('documents', { source: 'sync', kind: 'memory' })).toHaveLength(1);
+});
+
+describe('agents that start together', () => {
+  /** Five checkouts of a project whose memory is synced. The first has told what there is to tell. */
+  async function setUp() {
+    const standIn = await startStandIn();
+    await standIn.signIn();
+    await standIn.update('accounts', demo.accountId, { feryl: { enrolled: true, active: true, project_id: shop.id } });
+    const [first, ...clones] = ['shop', 'shop-2', 'shop-3'].map((name) => checkoutAtHome(name, shop.remote));
+    const { main, worktree } = checkoutWithWorktree(homedir());
+    addOrigin(main, shop.remote);
+    const text = 'Anna is leaving in May.';
+    writeFiles(claudeMemoryFolder(homedir(), first!), { 'leaving.md': text });
+    let passes = 0;
+    const { engine } = await startEngine(modules, { onFerylReport: () => passes++ });
+    const { memorySync, services } = engine;
+    const looks = vi.spyOn(memorySync, 'followCheckouts');
+    const startAgentsIn = async (...roots: string[]) => {
+      await Promise.all(roots.map((cwd) => callSocket('session.report', { cwd, host: 'claude-code' })));
+      await Promise.all(roots.map((root) => services.workspaces.registry.resolveWorkspace(root)));
+      await Promise.all(looks.mock.results.map(({ value }) => value));
+    };
+    const passesAfterStartIn = async (...roots: string[]) => {
+      const before = passes;
+      await startAgentsIn(...roots);
+      // Takes its turn after whatever that brought about.
+      await memorySync.feryl.previewHost('windsurf');
+      return passes - before;
+    };
+    const tells = (root: string) => JSON.stringify(readFiles(root, /^\.git|feryl-agents/)).includes(text);
+    await passesAfterStartIn(first!);
+    return { standIn, engine, first: first!, clones, main, worktree, text, startAgentsIn, passesAfterStartIn, tells };
+  }
+  const stateIn = (root: string) => readFiles(root, /^\.git/)['.vextal/feryl-agents.json'];
+
+  test('all learn what is shared, and lose what was forgotten, until all are in step; the latest comes last', async () => {
+    const { standIn, engine, first, clones, main, worktree, text, passesAfterStartIn, tells } = await setUp();
+    const roots = [first, ...clones, main, worktree];
+    const { feryl } = engine.memorySync;
+    await passesAfterStartIn(...roots);
+    expect(roots.filter(tells)).toEqual(roots);
+
+    const [document] = await standIn.read('documents', { source: 'sync', body: text });
+    await feryl.forget({ key: String(document?.custom?.vextal_note_key) });
+    await passesAfterStartIn(...roots);
+    expect(roots.filter(tells)).toEqual([]);
+    await passesAfterStartIn(...roots);
+    expect(await passesAfterStartIn(...roots, ...roots)).toBe(0);
+
+    await feryl.syncNow();
+    for (const root of [main, worktree, ...clones, main]) feryl.noteCheckout(root);
+    await feryl.previewHost('windsurf');
+    const lastRunAt = (root: string) => Date.parse(JSON.parse(stateIn(root)!).cadence.lastRunAt);
+    expect(roots.toSorted((a, b) => lastRunAt(a) - lastRunAt(b)).at(-1)).toBe(main);
+  });
+
+  test('learn nothing in a checkout that was linked elsewhere while its pass waited', async () => {
+    const { engine, clones, main, startAgentsIn, passesAfterStartIn, tells } = await setUp();
+    const pass = Promise.withResolvers<undefined>();
+    const asked = vi.spyOn(engine.privateMode, 'currentLevel').mockReturnValueOnce(pass.promise);
+    await startAgentsIn(main);
+    await expect.poll(() => asked).toHaveBeenCalled();
+    await startAgentsIn(...clones);
+    await engine.links.linkWorkspace(clones[0]!, demo.accountId, tides.id);
+    pass.resolve(undefined);
+    await passesAfterStartIn(main);
+    expect([...clones, main].map(tells)).toEqual([false, true, true]);
+    expect(stateIn(clones[0]!)).toBeUndefined();
+  });
+
+  test('bring about no pass in a worktree of a linked checkout, nor in one that merely came into sight', async () => {
+    const { engine, clones, main, worktree, passesAfterStartIn, tells } = await setUp();
+    const { registry } = engine.services.workspaces;
+    await engine.links.linkWorkspace(main, demo.accountId, shop.id);
+    await passesAfterStartIn(worktree, ...clones);
+    expect([main, ...clones].map(tells)).toEqual([true, true, true]);
+    await engine.links.unlinkWorkspace(main);
+    await registry.proactiveCycle();
+    await passesAfterStartIn(...clones);
+    expect(registry.list().find(({ root }) => root === worktree)).toMatchObject({ project_id: shop.id });
+    expect(stateIn(worktree)).toBeUndefined();
+    await passesAfterStartIn(worktree, ...clones);
+    expect(tells(worktree)).toBe(true);
+  });
+
+  test('all learn what is shared once the service can say of which project their new checkouts are', async () => {
+    const { standIn, engine, clones, passesAfterStartIn, tells } = await setUp();
+    await standIn.fault({ path: '/projects/resolve', status: 503 });
+    await passesAfterStartIn(...clones);
+    expect(clones.map(stateIn)).toEqual([undefined, undefined]);
+    await standIn.clearFaults();
+    await engine.services.workspaces.registry.proactiveCycle();
+    await expect.poll(() => clones.map(tells)).toEqual([true, true]);
+  });
 });

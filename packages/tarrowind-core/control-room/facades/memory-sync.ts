@@ -1,4 +1,4 @@
-import { isObservedWorkspace } from '@tarrowind/shared/app-records/workspaces.ts';
+import { isObservedWorkspace, type WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
@@ -42,25 +42,30 @@ export class MemorySyncFacade {
   }
 
   /** None without a sign-in, an enrolment, or a folder of the enrolled project. */
-  resolveFerylContext(): Promise<FerylContext | undefined> {
-    return this.#resolving.run(() => this.#resolve());
+  resolveFerylContext(checkout?: string): Promise<FerylContext | undefined> {
+    return checkout ? this.#resolve(checkout) : this.#resolving.run(() => this.#resolve());
   }
 
-  /** An agent may have started in another checkout. The service is not asked: that happens with every session. */
-  async followCheckout(): Promise<void> {
+  /** Agents may have started in other checkouts. The service is not asked: that happens with every session. */
+  async followCheckouts(): Promise<void> {
     const { accountId } = await this.#tokens.accountStatus();
     const projectId = accountId && enrolledProject(await knownEdition(accountId));
-    const ferylRoot = projectId && (await this.#latestCheckout({ accountId, projectId }));
-    if (ferylRoot) this.#services.memory.ferylCoordinator?.noteCheckout(ferylRoot);
+    const started = this.#services.workspaces.registry.takeStarts();
+    if (!projectId) return;
+    // The latest at the end: it may merely have been linked.
+    for (const root of [...started, undefined]) {
+      const checkout = await this.#latestCheckout({ accountId, projectId }, root);
+      if (checkout) this.#services.memory.ferylCoordinator?.noteCheckout(checkout);
+    }
   }
 
-  async #resolve(): Promise<FerylContext | undefined> {
+  async #resolve(checkout?: string): Promise<FerylContext | undefined> {
     const { ready, accountId } = await this.#tokens.accountStatus();
     if (!ready) return undefined;
     const api = await createAccountApiClient(accountId);
     const projectId = enrolledProject(await api.ferylStatus().catch(() => knownEdition(accountId)));
     if (!projectId) return undefined;
-    const ferylRoot = await this.#latestCheckout({ accountId, projectId });
+    const ferylRoot = await this.#latestCheckout({ accountId, projectId }, checkout);
     if (!ferylRoot) return undefined;
     return {
       api,
@@ -75,13 +80,17 @@ export class MemorySyncFacade {
   /**
    * Where an agent last worked on the project, or the person linked it. A folder that merely holds its clones has to be
    * linked: what was noted there may be of anything.
+   *
+   * @param wanted comes before all others, if it is one of the project or shares the link of one
    */
-  async #latestCheckout({ accountId, projectId }: Enrolment): Promise<string | undefined> {
+  async #latestCheckout({ accountId, projectId }: Enrolment, wanted?: string): Promise<string | undefined> {
+    const isWanted = ({ root, binding_root }: WorkspaceRecord) =>
+      wanted ? Number([root, binding_root].includes(wanted)) : 0;
     const workspaces = this.#services.workspaces.registry
       .list()
       .filter((record) => record.account_id === accountId && record.project_id === projectId)
       .filter(isObservedWorkspace)
-      .sort((a, b) => Date.parse(b.last_seen_at) - Date.parse(a.last_seen_at));
+      .sort((a, b) => isWanted(b) - isWanted(a) || Date.parse(b.last_seen_at) - Date.parse(a.last_seen_at));
     for (const record of workspaces) {
       const folder = record.binding_root ?? record.root;
       // The registry keeps a worktree for hours after it was deleted.

@@ -43,7 +43,7 @@ export class MemorySyncCoordinator {
     return this.#passes.stop();
   }
 
-  /** Memory sync works in this checkout from now on. */
+  /** An agent in this checkout is to find there what is shared by now. */
   noteCheckout(ferylRoot: string): void {
     this.#passes.noteCheckout(ferylRoot);
   }

@@ -29,6 +29,8 @@ export interface CoordinatorOptions {
 }
 
 interface PassOptions {
+  /** Where an agent has started, if that may not be the latest. */
+  checkout?: string;
   dryRun?: boolean;
   syncNow?: boolean;
 }
@@ -53,6 +55,8 @@ export class Passes {
   #running = false;
   #autoWaits = false;
   #lackedContext = false;
+  /** The last note of each checkout. */
+  readonly #notes = new Map<string, symbol>();
   /** The checkouts that had a pass since anything changed, and since the last regular one. */
   readonly #inStep = new Set<string>();
   /** Whose mode let the last pass only look. Once that is off, no checkout is in step any more. */
@@ -122,12 +126,15 @@ export class Passes {
    * at once bring about no pass after the other by this: only news or the regular pass puts a checkout out of step.
    */
   noteCheckout(ferylRoot: string): void {
+    const note = Symbol();
+    this.#notes.set(ferylRoot, note);
     void this.inTurn(async () => {
       // The agent asks for its context just now.
       await restWhenDue();
-      if (this.#schedule.stopped) return;
+      // Noted again, it has a later turn: the latest checkout comes last.
+      if (this.#schedule.stopped || this.#notes.get(ferylRoot) !== note) return;
       if (this.#inStep.has(ferylRoot)) await this.#noticeEndOfPause();
-      if (!this.#inStep.has(ferylRoot)) await this.runOnce('auto', 'checkout');
+      if (!this.#inStep.has(ferylRoot)) await this.runOnce('auto', 'checkout', { checkout: ferylRoot });
     });
   }
 
@@ -135,13 +142,13 @@ export class Passes {
   async runOnce(
     trigger: 'auto' | 'manual',
     reason: string,
-    options: PassOptions = {},
+    { checkout, ...options }: PassOptions = {},
   ): Promise<FerylSyncReport | null> {
     const { log, onReport } = this.#options;
     this.#running = true;
     if (trigger === 'manual' || reason === 'poll') this.#inStep.clear();
     try {
-      const context = await this.#options.context().catch(() => undefined);
+      const context = await this.#options.context(checkout).catch(() => undefined);
       this.#lackedContext = !context;
       const report = context ? await this.#pass(context, trigger, options) : null;
       if (context && report) {

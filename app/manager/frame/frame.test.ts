@@ -120,6 +120,17 @@ describe('navigation', () => {
   });
 });
 
+test('in a window magnified to 300 % a view has most of the room, and the sections keep their names', async () => {
+  const { page, button, title } = await openWindow({}, { size: { width: 373, height: 260 } });
+  const { width } = (await page.locator('.view:not([hidden])').boundingBox())!;
+  expect(width).toBeGreaterThan(250);
+  await button('Settings').click();
+  await expect.poll(title).toBe('Settings');
+  await button('Account & help').click();
+  const words = button('Help & guides').locator('span');
+  expect(await words.evaluate((text) => text.clientWidth >= text.scrollWidth && text.clientWidth > 50)).toBe(true);
+});
+
 describe('the menu "Account & help"', () => {
   test('the keyboard opens it, moves in it and leaves it without losing its place', async () => {
     const { page, button, heading, title } = await openWindow({ openWebsite: () => ({ ok: true }) });

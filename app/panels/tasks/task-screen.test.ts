@@ -1,4 +1,6 @@
+import type { Locator } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
+import { finishedSetup } from '../../manager/testing/records.ts';
 import { expectFocusOn } from '../../windows/testing/open-page.ts';
 import { provider, SHOP, TIDES } from '../testing/records.ts';
 import { builder, idOf, reader, statusOf } from './testing/records.ts';
@@ -7,6 +9,12 @@ import { openAgents, workspaceHost } from './testing/workspace-host.ts';
 const SMALLEST = { width: 760, height: 560 };
 const RUN = idOf(10);
 const approval = { id: 'a', turnId: 't', tool: 'run', summary: 'Run a command', detail: null, action: 'make' };
+
+/** Runs in the page. */
+function isInSight(element: Element): boolean {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return element.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+}
 
 describe('the composer', () => {
   test('keeps what is typed, without the colour codes and form feeds of a terminal, and whatever is suggested', async () => {
@@ -95,6 +103,29 @@ describe('the composer', () => {
     await pass(1_800);
     await summary.getByText('Change').waitFor();
   });
+});
+
+test('in a window magnified to 300 % an approval is found and seen whole, and a new task can be written', async () => {
+  const task = { runId: RUN, state: 'running', label: 'Build', awaitingApproval: true } as const;
+  const world = workspaceHost([{ ...builder, activeTasks: [task] }]);
+  world.statuses.set(RUN, statusOf(RUN, { state: 'running', approval }));
+  const { page, answers, signal, button, taskBox } = await openAgents(world, { size: { width: 373, height: 260 } });
+  const expectInSight = (...places: Locator[]) =>
+    expect
+      .poll(() => Promise.all(places.map((place) => place.evaluate(isInSight))), { timeout: 20_000 })
+      .toEqual(places.map(() => true));
+  const link = button('1 task needs approval. Open Build');
+  await expectInSight(link);
+  await link.press('Enter');
+  // A notice takes none of the room.
+  answers.getSetupProgress = () => ({ ...finishedSetup, step: 'agents' });
+  await signal('focus');
+  await button('Continue setup').waitFor();
+  await button('Review action').press('Enter');
+  const heading = page.getByText('Your approval is needed');
+  await expectInSight(heading, page.getByText('make', { exact: true }), button('Decline'), button('Approve once'));
+  await button('New task').press('Enter');
+  await expectInSight(taskBox);
 });
 
 test('Escape closes the navigation first and the task list next, each giving the focus back', async () => {

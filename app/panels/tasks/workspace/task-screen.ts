@@ -31,7 +31,7 @@ export function isRosterInSight(): boolean {
 
 /** Waits for what is about to be drawn, as the place may only then be in sight or enabled. */
 export function focusOn(place: keyof typeof PLACES): void {
-  queueMicrotask(() => document.getElementById(PLACES[place])?.focus({ preventScroll: true }));
+  queueMicrotask(() => document.getElementById(PLACES[place])?.focus());
 }
 
 export function openTaskList(): void {

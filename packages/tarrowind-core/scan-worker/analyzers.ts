@@ -35,7 +35,8 @@ async function analyze(analyzer: ComponentAnalyzer, component: ScanComponent, ot
     return await analyzer.analyzeComponent(componentDirectory(component), others);
   } catch (error) {
     console.error(`[run-scan] analyzer (${analyzer.name}) failed for ${component.slug}: ${errorMessage(error)}`);
-    return { status: 'empty', facts: null };
+    // The system may have ended the compiler for want of memory, and the code is there all the same.
+    return { status: analyzer.name === 'typescript' ? 'partial' : 'empty', facts: null };
   }
 }
 

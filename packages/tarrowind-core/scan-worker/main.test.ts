@@ -5,7 +5,7 @@ import { gunzipSync } from 'node:zlib';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import type { ScanJob, ScanPayload, ScanResult } from './records.ts';
 import { folderWith } from './testing/scan-files.ts';
 
@@ -34,6 +34,23 @@ function runWorker(job: ScanJob, env: NodeJS.ProcessEnv = {}) {
     );
   });
 }
+
+/** Has a worker run this before anything else. */
+const preloading = (script: string) => ({
+  NODE_OPTIONS: `--import=${join(folderWith({ 'preload.mjs': script }), 'preload.mjs')}`,
+});
+
+/** Has it do this to each compiler that it has just started. */
+const withCompiler = (script: string) =>
+  preloading(`
+    import child from 'node:child_process';
+    import { readFileSync } from 'node:fs';
+    const { spawn } = child;
+    child.spawn = (...values) => {
+      const compiler = spawn(...values);
+      ${script}
+      return compiler;
+    };`);
 
 const payloadText = (job: ScanJob) => gunzipSync(readFileSync(job.payloadFile)).toString();
 const payloadOf = (job: ScanJob): ScanPayload => JSON.parse(payloadText(job));
@@ -177,19 +194,53 @@ test('a broken grammar costs its own components only', async () => {
 
 test('a scan whose folder was away for a moment leaves nothing to send', async () => {
   const job = jobFor(folderWith({ 'go.mod': '', 'a.go': '', 'b.go': '' }));
-  const away = folderWith({
-    'away.mjs': `import fs from 'node:fs';
-      import { syncBuiltinESMExports } from 'node:module';
-      const { existsSync, readFileSync, renameSync } = fs;
-      const root = ${JSON.stringify(job.root)};
-      fs.readFileSync = (path, ...rest) => {
-        if (String(path).endsWith('a.go')) renameSync(root, root + '-away');
-        return readFileSync(path, ...rest);
-      };
-      fs.existsSync = (path) => existsSync(path) || (path === root && renameSync(root + '-away', root));
-      syncBuiltinESMExports();`,
-  });
-  const { code, stdout } = await runWorker(job, { NODE_OPTIONS: `--import=${join(away, 'away.mjs')}` });
+  const away = preloading(`
+    import fs from 'node:fs';
+    import { syncBuiltinESMExports } from 'node:module';
+    const { existsSync, readFileSync, renameSync } = fs;
+    const root = ${JSON.stringify(job.root)};
+    fs.readFileSync = (path, ...rest) => {
+      if (String(path).endsWith('a.go')) renameSync(root, root + '-away');
+      return readFileSync(path, ...rest);
+    };
+    fs.existsSync = (path) => existsSync(path) || (path === root && renameSync(root + '-away', root));
+    syncBuiltinESMExports();`);
+  const { code, stdout } = await runWorker(job, away);
   expect([code, existsSync(job.root), existsSync(job.payloadFile)]).toEqual([1, true, false]);
   expect(stdout).toContain(projectFailures.movedInScan);
+});
+
+describe('when memory runs out', () => {
+  const score = '/proc/self/oom_score_adj';
+
+  test.runIf(existsSync(score))('the compiler is ended before the tabs of a browser, which ask for 300', async () => {
+    const job = jobFor(folderWith({ 'a.ts': '' }));
+    const telling = withCompiler("process.stderr.write(readFileSync('/proc/' + compiler.pid + '/oom_score_adj'));");
+    expect(await runWorker(job, telling)).toMatchObject({ code: 0, stderr: '1000\n' });
+  });
+
+  test('a scan that may not ask for that runs all the same', async () => {
+    const job = jobFor(folderWith({ 'a.ts': '' }));
+    const refusal = preloading(`
+      import fs from 'node:fs/promises';
+      import { syncBuiltinESMExports } from 'node:module';
+      const { open } = fs;
+      fs.open = async (path, ...rest) => (path === '${score}' ? Promise.reject(new Error('EROFS')) : open(path, ...rest));
+      syncBuiltinESMExports();`);
+    expect(await runWorker(job, refusal)).toMatchObject({ code: 0, stderr: '' });
+  });
+
+  test('code that the compiler was ended over is not told as none', async () => {
+    const packages = { 'docs/package.json': '{}', 'web/package.json': '{}', 'web/a.ts': 'export function a() {}' };
+    const job = jobFor(folderWith({ 'tsconfig.json': '{}', ...packages }));
+    const { code, stderr } = await runWorker(job, withCompiler("compiler.kill('SIGKILL');"));
+    expect([code, stderr]).toEqual([
+      0,
+      expect.stringMatching(/^\[run-scan\] analyzer \(typescript\) failed for web: .*\n$/),
+    ]);
+    expect(payloadOf(job).componentFacts.map(({ slug, status }) => [slug, status])).toEqual([
+      ['docs', 'empty'],
+      ['web', 'partial'],
+    ]);
+  });
 });

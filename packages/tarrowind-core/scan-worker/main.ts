@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
+import { close, openExisting, write } from '@tarrowind/shared/files/disk.ts';
 import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
 import { offeredDocuments } from './documents/offered-documents.ts';
 import { FolderTree } from './folders/folder-tree.ts';
@@ -12,6 +13,8 @@ import { writePayload, writeResult } from './write-results.ts';
 
 async function runScanWorker(jobFile: string | undefined): Promise<void> {
   process.env.VEXTAL_WASM_DIR ||= join(import.meta.dirname, 'wasm');
+  // Other systems have nothing of the kind, and a container may refuse it.
+  await giveWay().catch(() => {});
   if (!jobFile) throw new Error('missing scan job file');
   const job: ScanJob = JSON.parse(await readFile(jobFile, 'utf8'));
   // The app looks again at the end, and says so itself if the folder is still gone.
@@ -30,6 +33,12 @@ async function runScanWorker(jobFile: string | undefined): Promise<void> {
   await writePayload(job, scan, tree.root, elapsed());
   await writeResult(job, scan, documents, elapsed());
   await emitScanProgress('uploading', 'Safe structural payload is ready to upload');
+}
+
+/** Has Linux, when memory runs out, end this or the compiler that it starts, and no tab of the person's browser. */
+async function giveWay(): Promise<void> {
+  const score = await openExisting('/proc/self/oom_score_adj');
+  await write(score, '1000').finally(() => close(score));
 }
 
 /** Fails when the app has gone, so that a worker which outlives it leaves no files behind. */

@@ -40,8 +40,13 @@ export function typeScriptAnalyzer(
     async analyzeComponent(folder) {
       const [component, ...following] = all.slice(all.findIndex((each) => each.folder === folder));
       if (!component || component.paths.length > MAX_FILES) return { status: 'partial', facts: null };
-      const hasScripts = component.paths.length > 0 || component.tsconfig;
-      if (hasScripts && !ready.has(folder)) await analyze([component, ...neighbours(component, following)]);
+      const hasScripts = component.paths.length > 0;
+      if ((hasScripts || component.tsconfig) && !ready.has(folder)) {
+        // Without scripts, a failure has left nothing unread.
+        await analyze([component, ...neighbours(component, following)]).catch((error) => {
+          if (hasScripts) throw error;
+        });
+      }
       return ready.get(folder) ?? { status: 'empty', facts: null };
     },
     [Symbol.dispose]: closeCompiler,

@@ -6,7 +6,9 @@ import { type BrowserMode, BrowserProcess } from './browser-process.ts';
 import { pageAddress } from './page-files.ts';
 import type { ProtocolSession } from './protocol-pipe.ts';
 
-const ANSWER_TIMEOUT_MS = 30_000;
+/** A disk that is busy after the login may need minutes to read the browser. One that may not be driven ends by itself. */
+const START_TIMEOUT_MS = 3 * 60_000;
+const WINDOW_TIMEOUT_MS = 30_000;
 
 interface Attached {
   sessionId: string;
@@ -33,7 +35,7 @@ export class RunningBrowser {
   static async start(mode: BrowserMode, onMissed: () => void): Promise<RunningBrowser> {
     const browser = new RunningBrowser(await BrowserProcess.start(mode), mode.headless, onMissed);
     try {
-      await within(ANSWER_TIMEOUT_MS, browser.#takeControl());
+      await within(START_TIMEOUT_MS, browser.#takeControl());
       return browser;
     } catch (cause) {
       await browser.process.end();
@@ -73,8 +75,8 @@ export class RunningBrowser {
     request.catch(reject);
     let window: AppWindow | undefined;
     try {
-      window = await within(ANSWER_TIMEOUT_MS, promise);
-      await within(ANSWER_TIMEOUT_MS, window.prepared);
+      window = await within(WINDOW_TIMEOUT_MS, promise);
+      await within(WINDOW_TIMEOUT_MS, window.prepared);
       if (this.#headless) this.#sessions.get(window.id)?.post('Page.navigate', { url: address });
       return window;
     } catch (error) {

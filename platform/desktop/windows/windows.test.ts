@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, symlinkSync } from 'node:fs';
+import { existsSync, symlinkSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -8,6 +8,7 @@ import type { DesktopWindow, Sender } from '../desktop-platform.ts';
 import { browserProcesses } from '../testing/browser-processes.ts';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
 import { openSample, SAMPLE_BOUNDS, SAMPLE_BRIDGE } from '../testing/sample-desktop.ts';
+import { findBrowserProgram } from './browser-program.ts';
 
 /** The sample bridge, as code that runs in a page sees it. */
 declare const sample: {
@@ -98,6 +99,23 @@ describe('the life of windows', () => {
     await expect(openSample(desktop, 'one.html')).rejects.toThrow('did not start');
     process.env.PATH = path;
     expect((await openSample(desktop, 'one.html')).isAlive()).toBe(true);
+  });
+
+  test('a browser that a busy disk needs a minute to read is waited for', async () => {
+    const { desktop } = drivenDesktop();
+    const folder = temporaryFolder();
+    const [asked, read] = [join(folder, 'asked'), join(folder, 'read')];
+    const browser = await findBrowserProgram();
+    const script = `touch ${asked}; while [ ! -e ${read} ]; do sleep 0.05; done; exec "${browser}" "$@"`;
+    writeFileSync(join(folder, 'chromium'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    process.env.PATH = `${folder}:${process.env.PATH}`;
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+
+    const opening = openSample(desktop, 'one.html');
+    await expect.poll(() => existsSync(asked)).toBe(true);
+    await vi.advanceTimersByTimeAsync(60_000);
+    writeFileSync(read, '');
+    expect((await opening).isAlive()).toBe(true);
   });
 
   test('a window appears as it was placed, follows the user and keeps its minimum', async () => {

@@ -105,3 +105,21 @@ test('a status cache probes once a minute, however many ask', async () => {
   expect(await cache.status()).toMatchObject({ signedIn: false });
   expect(claude.calls()).toHaveLength(2);
 });
+
+test('who is signed in stays so while no answer comes, but only for the program that gave the last one', async () => {
+  const cache = new ClaudeStatusCache({ ...PATIENT, ttlMs: 0, pathEnv: at('bin') });
+  const silent = 'kill -9 $$';
+  const signedIn = async (path: string, script: string) => {
+    const executable = scriptedProgram(at(path), script);
+    const status = await cache.status();
+    expect(status.executable).toBe(executable);
+    return status.signedIn;
+  };
+  expect(await signedIn('bin/claude', silent)).toBe(false);
+  expect(await signedIn('bin/claude', `echo '{"loggedIn":true}'`)).toBe(true);
+  expect(await signedIn('bin/claude', silent)).toBe(true);
+  expect(await signedIn('bin/claude', `echo '{"loggedIn":false}'`)).toBe(false);
+  expect(await signedIn('bin/claude', silent)).toBe(false);
+  expect(await signedIn('bin/claude', `echo '{"loggedIn":true}'`)).toBe(true);
+  expect(await signedIn('.local/bin/claude', silent)).toBe(false);
+});

@@ -23,7 +23,10 @@ class StatusCache {
     this.#ttlMs = options.ttlMs ?? 60_000;
     this.#look = async () => {
       const executable = await find(options);
-      return { executable, signedIn: executable !== null && (await probe(executable, options)) === 'ready' };
+      const state = executable && (await probe(executable, options));
+      // A busy computer may be too slow for an answer. Until there is one, the same program's last one holds.
+      if (state === 'unavailable' && this.#kept?.status.executable === executable) return this.#kept.status;
+      return { executable, signedIn: state === 'ready' };
     };
   }
 

@@ -1491,6 +1491,18 @@ test.for<
     [fact(1)],
     [],
   ],
+  [
+    'holds no other memory back that is as much like a shared one',
+    async (computer, sync, forget) => {
+      computer.remember('flat', leaving('a flat in May'));
+      await sync();
+      await forget();
+      rmSync(join(computer.home, MEMORY_FOLDER, 'journal.md'));
+      computer.remember('house', leaving('a house in May'));
+    },
+    [leaving('a flat in May'), leaving('a house in May')],
+    [],
+  ],
 ])('after a new installation, what was forgotten on the site %s', async ([, act, shared, asked]) => {
   const { scene, computer, coordinator, noteOf } = await setUp();
   computer.remember('journal', leaving('March'));

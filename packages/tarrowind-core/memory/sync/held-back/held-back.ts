@@ -32,7 +32,7 @@ import type { LiveDocument } from '../live-documents.ts';
 import { textsAccepted, textsSharedAgain } from '../questions.ts';
 import type { Run } from '../run-record.ts';
 import { decideTexts, textsInVextal } from './decide-texts.ts';
-import { followPlaces, type Here, lookAround, startOf, textsByPlace } from './held-places.ts';
+import { followPlaces, type Here, lookAround, textsByPlace } from './held-places.ts';
 import { followRewordedLines } from './reworded-lines.ts';
 import { suppressionsForItems } from './web-suppressions.ts';
 
@@ -40,7 +40,6 @@ export async function holdBack(run: Run): Promise<void> {
   const { state, suppressions, pulled, lock, options, report } = run;
   const choicesBefore = JSON.stringify(choicesFrom(state));
   const forgotten = Map.groupBy(suppressions ?? [], ({ content_hash }) => content_hash);
-  if (pulled && suppressions && !state.knownTexts) recallForgotten(run, forgotten);
   const here = lookAround(run);
   await noteHeldTexts(run, here, forgotten);
   // A pass without the documents sends and delivers nothing, and could not tell which texts are new.
@@ -62,21 +61,6 @@ export async function holdBack(run: Run): Promise<void> {
   // At once: if the pass dies, a text may have moved before the next one.
   state.choicesRevision += 1;
   await writeProjectChoices(options.home, report.project_id, state, false);
-}
-
-/** After a new installation, what this computer has known of the forgotten texts lies in the folder as another one's. */
-function recallForgotten({ state, others }: Run, forgotten: Map<string, Suppression[]>): void {
-  const ours = others.filter(({ project_id }) => project_id === state.project_id);
-  const held = ours
-    .flatMap(({ heldTexts }) => Object.entries(heldTexts))
-    .filter(([, { of, elsewhere }]) => forgotten.has(of) && !elsewhere);
-  const records = ours
-    .flatMap(({ docs }) => Object.entries(docs.memory))
-    .filter(([, record]) => forgotten.has(lastSourceHash(record)));
-  for (const [hash, text] of held) state.heldTexts[hash] ??= text;
-  for (const [key, record] of records) state.docs.memory[key] ??= record;
-  const hashes = [...held.map(([hash]) => hash), ...records.map(([, record]) => lastSourceHash(record))];
-  state.knownTexts = hashes.map(startOf);
 }
 
 /** Notes the texts that were left out or forgotten since the last pass, or by an earlier version. */
@@ -115,16 +99,25 @@ function releaseUnlisted(run: Run, forgotten: Map<string, Suppression[]>): void 
 }
 
 /** Of what was forgotten elsewhere, another wording may stand here, or the line on its file. */
-function noteForgotten({ state, forgottenElsewhere }: Run, here: Here, forgotten: Map<string, Suppression[]>): void {
-  const records = Object.values(state.docs.memory);
+function noteForgotten(run: Run, here: Here, forgotten: Map<string, Suppression[]>): void {
+  const { state, others, forgottenElsewhere } = run;
+  // After a new installation, what this computer knew lies in the folder as another one's.
+  const earlier = state.knownTexts ? [] : others.filter(({ project_id }) => project_id === state.project_id);
+  for (const [hash, text] of earlier.flatMap(({ heldTexts }) => Object.entries(heldTexts)))
+    if (forgotten.has(text.of) && !text.elsewhere) state.heldTexts[hash] ??= { ...text, gone: true };
+
+  const own = Object.values(state.docs.memory).filter((record) => here.wasHere(lastSourceHash(record)));
+  const records = [...own, ...earlier.flatMap(({ docs }) => Object.values(docs.memory))];
   for (const [hash, entries] of forgotten) {
     if (state.heldTexts[hash]) continue;
     // A file that was renamed has left a record behind, so the last one counts.
-    const record = here.wasHere(hash) ? records.findLast((one) => lastSourceHash(one) === hash) : undefined;
+    const record = records.findLast((one) => lastSourceHash(one) === hash);
     const ownFiles = record?.item_keys?.filter((key) => !sharesItsFile(key)) ?? [];
     const parts = entries.map(({ item_key }) => item_key).filter(sharesItsFile);
     const trace = traceOf(forgottenElsewhere.get(hash) ?? '');
-    if (ownFiles.length > 0) state.heldTexts[hash] = { of: hash, item_keys: ownFiles, trace };
+    // Else what is like it would be taken for it, though nobody can tell when it went.
+    const gone = !here.wasHere(hash) && { gone: true as const };
+    if (ownFiles.length > 0) state.heldTexts[hash] = { of: hash, ...gone, item_keys: ownFiles, trace };
     else if (trace) state.heldTexts[hash] = { of: hash, elsewhere: true, gone: true, item_keys: parts, trace };
   }
 }

@@ -4,9 +4,6 @@ import { itemsRead, type Run } from '../run-record.ts';
 
 export type Here = ReturnType<typeof lookAround>;
 
-/** Enough to know a text by. */
-export const startOf = (hash: string) => hash.slice(0, 12);
-
 /** What this pass has found, and what the last one in this checkout had. */
 export function lookAround(run: Run) {
   const items = itemsRead(run);
@@ -14,6 +11,7 @@ export function lookAround(run: Run) {
   const before = new Set(run.state.knownTexts);
   const claudeFolder = run.memories.get('claude')?.keyPrefix ?? 'unknown';
   const copiesOf = (hash: string) => (byHash.get(hash) ?? []).map(({ item_key }) => item_key);
+  const startOf = (hash: string) => hash.slice(0, 12);
   const knownTexts = [...new Set(items.map(({ content_hash }) => startOf(content_hash)))];
   const wasHere = (hash: string) => before.has(startOf(hash));
   const hasJustGone = (hash: string) => wasHere(hash) && !byHash.has(hash);

@@ -1,5 +1,6 @@
 import { refusalReason } from '../../store/service-refusals.ts';
 import type { MemorySyncDocRecord } from '../../store/state.ts';
+import { writeMemorySyncState } from '../../store/state-file.ts';
 import { customOf } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { markRow } from '../report.ts';
@@ -34,7 +35,7 @@ export async function archiveDocuments(run: Run, allowance: Allowance): Promise<
 
 /** So that other computers can tell this from what the user archived, and what is restored from what still has to go. */
 async function noteArchiving(
-  { state, options, report, documents, leases }: Run,
+  { state, options, report, documents, leases, lock }: Run,
   { kind, key }: PlannedArchiving,
 ): Promise<void> {
   const record = state.docs[kind][key] as MemorySyncDocRecord;
@@ -43,6 +44,8 @@ async function noteArchiving(
   const body = withMetadata({ kind, path }, document, { ...customOf(document), vextal_deleted: true });
   const { project_id } = report;
   record.archived = false;
+  // At once: if the pass dies between the two, the document would seem restored, and stay.
+  if (lock) await writeMemorySyncState(options, state, lock);
   await options.api.ferylWriteDocument({ project_id, ...body, fencing_token: leases[0]?.fencing_token });
 }
 

@@ -1,6 +1,6 @@
-import { rmSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { storeItemPicks } from '../../actions/pick-items.ts';
 import { fact, outcomes, SyncScene, type TestComputer } from '../../testing/sync-scene.ts';
 import { suggestionKey } from '../questions.ts';
@@ -197,6 +197,21 @@ test('a left-out plan goes though a copy of it was deleted just before', async (
   await a.sync();
   rmSync(join(a.home, 'shop/.cursor/plans/copy.plan.md'));
   await storeItemPicks(a, [KINDS.plan.itemKey], 'exclude');
+  await a.sync();
+  expect(await scene.liveTexts('plan')).toEqual([]);
+});
+
+test('a left-out plan goes though the pass that had marked it was killed before it could archive it', async () => {
+  const { scene, a } = await sharedText('plan');
+  await storeItemPicks(a, [KINDS.plan.itemKey], 'exclude');
+  const stateFile = join(a.ferylRoot, '.vextal/feryl-agents.json');
+  let atDeath = '';
+  vi.spyOn(a.api, 'setDocumentStatus').mockImplementationOnce(async () => {
+    atDeath = readFileSync(stateFile, 'utf8');
+    throw new Error('The process was killed.');
+  });
+  await a.sync();
+  writeFileSync(stateFile, atDeath);
   await a.sync();
   expect(await scene.liveTexts('plan')).toEqual([]);
 });

@@ -37,9 +37,10 @@ export async function prepareNoteArchivings(run: Run): Promise<void> {
 
 export async function preparePlanArchivings(run: Run): Promise<void> {
   const { docs, keys, heldTexts, items: picks } = run.state;
+  const current = new Set([...run.plans, ...run.plansOverCap].map(({ plan_key }) => plan_key));
   const abandoned = Object.entries(docs.plan).flatMap(([key, record]) => {
     const document = run.documents.get(record.document_id);
-    if (!document || isRestored(record, document)) return [];
+    if (current.has(key) || !document || isRestored(record, document)) return [];
     // Of two plans with the same outline one may be kept, which says something else and may be out of sight for now.
     const isKept = (itemKey: string) => keys.plan[itemKey] === key && picks[itemKey] !== 'exclude';
     const tellsKept = !heldTexts[document.recordedHash]?.left_out && record.item_keys?.some(isKept);

@@ -216,6 +216,17 @@ test('a left-out plan goes though the pass that had marked it was killed before 
   expect(await scene.liveTexts('plan')).toEqual([]);
 });
 
+test('a plan has one row when it loses its place because the newest of its copies was left out', async () => {
+  const { scene, a } = await setUp();
+  await scene.leaveRoomFor({ files: 5, plans: 1 });
+  a.plan('staging', '# Staging deploys\n\nNewest', 60);
+  a.plan('copy', '# Staging deploys\n\nOldest', 90);
+  await a.sync();
+  a.plan('exit', '# Agency exit', 70);
+  await a.pick(KINDS.plan.itemKey, 'exclude');
+  expect(outcomes((await a.sync()).plans)).toEqual(['created', 'archived']);
+});
+
 test('left-out plans that had become one leave none of their documents behind, though they have changed', async () => {
   const { scene, a } = await setUp();
   const title = '# Staging deploys';

@@ -74,7 +74,7 @@ test('what is forgotten in one checkout is gone from the next, and outages and p
   expect([app.output, restarted.output, strayFailures(restarted)]).toEqual(['', '', []]);
 });
 
-test('what somebody stopped sharing stays here when its agent notes it again, until they include that', async () => {
+test('what somebody stopped sharing or left out stays here until they include it, though its agent notes it again', async () => {
   const standIn = await startStandIn();
   const { accountId, projects } = standIn.demo;
   await standIn.update('accounts', accountId, { feryl: { enrolled: true, active: true, project_id: projects[0].id } });
@@ -104,6 +104,12 @@ test('what somebody stopped sharing stays here when its agent notes it again, un
   await row(/^team/).getByRole('button', { name: 'Include' }).click();
   await expect.poll(live).toContain('In March, Maria');
   expect(await live()).not.toContain('Maria goes on parental leave in March');
+
+  const plan = row(/^Saved baskets/);
+  await plan.getByRole('button', { name: 'Leave out' }).click();
+  await expect.poll(live).not.toContain('Saved baskets');
+  await plan.getByRole('button', { name: 'Include again' }).click();
+  await expect.poll(live).toContain('Saved baskets');
   expect([app.output, strayFailures(app)]).toEqual(['', []]);
 });
 

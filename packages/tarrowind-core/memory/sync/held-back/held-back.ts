@@ -11,7 +11,7 @@
  * | Was here before, and did not wait                                   | Is shared                        |
  * | Is in the file of a held-back one, which has no other               | Is held back, whatever it says   |
  * | Is the index's line on that file, which is gone                     | Is held back                     |
- * | Is no less like a shared text than like a held-back one             | Is shared                        |
+ * | May as well come from a shared text as from a held-back one         | Is shared                        |
  * | Says much the same as one just gone, or forgotten elsewhere         | Is held back                     |
  * | Is in Vextal, where another computer shares it                      | Is shared                        |
  * | Is like a held-back one in another way, or has one in it            | Waits until the user includes it |

@@ -80,7 +80,7 @@ function noteDeletedElsewhere({ deletedElsewhere }: Run, documents: readonly Lis
   }
 }
 
-/** A write whose reply was lost may have arrived. Its text tells, also when the source has changed since. */
+/** What got no reply may have arrived all the same. Of a write the text tells, also when the source has changed since. */
 function confirmWrites({ state, documents }: Run): void {
   for (const { kind, key, record } of state.unconfirmed) {
     const document = documents
@@ -89,6 +89,8 @@ function confirmWrites({ state, documents }: Run): void {
     if (document) state.docs[kind][key] = { ...record, document_id: document.id, version: document.version_number };
   }
   state.unconfirmed = [];
+  for (const record of Object.values(state.docs.plan))
+    if (record.archived === false && !documents.get(record.document_id)) record.archived = true;
 }
 
 function withHashes(document: ListedDocument): LiveDocument {

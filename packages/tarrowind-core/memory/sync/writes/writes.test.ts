@@ -216,6 +216,17 @@ test('a left-out plan goes though the pass that had marked it was killed before 
   expect(await scene.liveTexts('plan')).toEqual([]);
 });
 
+test('a left-out plan that the user restores stays, also if the reply to its archiving was lost', async () => {
+  const { scene, standIn, a, id } = await sharedText('plan');
+  await storeItemPicks(a, [KINDS.plan.itemKey], 'exclude');
+  await standIn.fault({ method: 'POST', path: '/documents/*/status', loseReply: true, times: 1 });
+  await a.sync();
+  await a.sync();
+  await standIn.update('documents', id, { status: 'active' });
+  await a.sync();
+  expect(await scene.liveTexts('plan')).toHaveLength(1);
+});
+
 test('a plan has one row when it loses its place because the newest of its copies was left out', async () => {
   const { scene, a } = await setUp();
   await scene.leaveRoomFor({ files: 5, plans: 1 });

@@ -22,7 +22,7 @@ import { Ledger } from './ledger.ts';
 import { Machine } from './machine.ts';
 import { moveToNextProject } from './next-project.ts';
 import { bothSync, checkedPass, startsUp, summaryOf, syncsNow, worksElsewhere } from './passes.ts';
-import { checkArchivings, checkPlaces } from './places.ts';
+import { checkArchivings, checkLeftOut, checkPlaces } from './places.ts';
 import type { Scene, Step } from './scene.ts';
 import {
   answers,
@@ -183,6 +183,7 @@ async function comeToRest(scene: Scene, quietRounds = 2): Promise<void> {
   expect(await scene.service.changesDuring(() => rounds(quietRounds)), 'writes of quiet passes').toEqual([]);
   for (const machine of scene.machines) {
     await checkPlaces(scene, machine);
+    await checkLeftOut(scene, machine);
     expect(machine.reports.at(-1), `the last pass on ${machine.name}`).toMatchObject({
       blocked: null,
       errors: [],

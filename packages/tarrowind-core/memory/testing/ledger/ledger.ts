@@ -118,6 +118,11 @@ export class Ledger {
     return files.flatMap(([name, text]) => (!words || wordsIn(text).some((word) => words.includes(word)) ? name : []));
   }
 
+  /** Whether a word stands in a machine's files, or was sent from there. */
+  hasHad(machine: Machine, word: string): boolean {
+    return this.#accountOf(machine).wordsSent.has(word) || this.filesWith(machine, [word]).length > 0;
+  }
+
   /** After an agent or a person has written: from now on the files must stay so. */
   noteFiles(machine: Machine): void {
     const known = this.#accounts.get(machine) ?? {

@@ -70,3 +70,17 @@ export async function checkPlaces({ ledger, machines, service }: Scene, machine:
     expect(inVain, `deleted on ${machine.name}, where another ${kind} waits for a place`).toEqual([]);
   }
 }
+
+/** Nor does a document tell what was left out, unless the user has edited it, or another text or machine tells the same. */
+export async function checkLeftOut({ ledger, machines, service }: Scene, machine: Machine): Promise<void> {
+  const { heldTexts } = await machine.computer.state();
+  const byFate = Map.groupBy(await machine.items(), ({ content_hash }) => heldTexts[content_hash]?.left_out ?? false);
+  const wordsOf = (isLeftOut: boolean) => new Set(byFate.get(isLeftOut)?.flatMap(({ body }) => wordsIn(body)));
+  const isElsewhere = (word: string) => machines.some((one) => one !== machine && ledger.hasHad(one, word));
+  const leftOut = [...wordsOf(true).difference(wordsOf(false))].filter((word) => !isElsewhere(word));
+  const live = (await service.documents({ status: 'active' })).filter(({ id }) => !ledger.edits.has(id));
+  expect(
+    live.filter(({ kind, body }) => kind !== 'skill' && leftOut.some((word) => body.includes(word))),
+    `what is shared though it was left out on ${machine.name}`,
+  ).toEqual([]);
+}

@@ -13,6 +13,12 @@ test.each([
   [`Authorization: Bearer ${JWT}`, 'Authorization: Bearer <redacted>'],
   [`got ${JWT} and vxt_a-B_9.`, 'got <token> and <token>.'],
   ['PASSWORD = hunter2;refresh_token:r1 tokens 5', 'PASSWORD = <redacted>;refresh_token:<redacted> tokens 5'],
+  [
+    'http://ann:p@ss?#@proxy:8080/a@1 git+ssh://git@[::1]/x',
+    'http://<redacted>@proxy:8080/a@1 git+ssh://<redacted>@[::1]/x',
+  ],
+  [`key sk-ant-${'a'.repeat(20)}`, 'key [REDACTED-anthropic-key]'],
+  ['password: -----BEGIN PRIVATE KEY-----\nMIIE\n-----END PRIVATE KEY----- ok', 'password: <redacted> ok'],
   ['  two\n\tlines ', 'two lines'],
 ])('%s reads as "%s"', (value, line) => {
   expect(redactForLog(value)).toBe(line);
@@ -28,5 +34,6 @@ test('cuts to exactly the maximum, after redacting', () => {
   expect(redactForLog('x'.repeat(300))).toBe('x'.repeat(300));
   expect(redactForLog('x'.repeat(1_000_000))).toBe(`${'x'.repeat(299)}…`);
   expect(redactForLog('eyJ-'.repeat(250_000), 5)).toBe('eyJ-…');
+  expect(redactForLog('://a:b'.repeat(200_000), 5)).toBe('://a…');
   expect(redactForLog('to somebody@example.org today', 12)).toBe('to <email> …');
 });

@@ -1,9 +1,12 @@
 import { homedir } from 'node:os';
 import { buildSettings } from '../build-settings.ts';
 import { errorMessage } from '../errors.ts';
+import { redactSecrets } from '../text/redact-secrets.ts';
 
 const POSIX_HOME = /\/(?:Users|home)\/[^/\s'"]+/g;
 const WINDOWS_HOME = /[A-Za-z]:\\Users\\[^\\\s'"]+/g;
+/** Up to the last "@" before the path, since a password may hold one too. */
+const ADDRESS_LOGIN = /:\/\/[^\s/]*@/g;
 /** The domain is optional so that a long word without one is passed once, not once for each of its letters. */
 const WORD_OR_EMAIL = /[\w.%+-]+(@(?:[A-Za-z0-9-]+\.)+[A-Za-z]{2,})?/g;
 /** So are the later segments, or each "eyJ" in a long word would search the word anew. */
@@ -17,15 +20,15 @@ const CREDENTIAL = /\b((?:Bearer|access_token|refresh_token|token|password)(?:\s
  * @example redactForLog('ann@example.com sent token=abc') // '<email> sent token=<redacted>'
  */
 export function redactForLog(value: unknown, maxLength = 300): string {
-  const line = withoutOwnHome(errorMessage(value ?? ''))
+  const text = withoutOwnHome(errorMessage(value ?? ''))
+    .replace(ADDRESS_LOGIN, '://<redacted>@')
     .replace(POSIX_HOME, '~')
     .replace(WINDOWS_HOME, '~')
     .replace(WORD_OR_EMAIL, (word, domain) => (domain ? '<email>' : word))
     .replace(JSON_WEB_TOKEN, (word, laterSegments) => (laterSegments ? '<token>' : word))
-    .replace(API_KEY, '<token>')
-    .replace(CREDENTIAL, '$1<redacted>')
-    .replace(/\s+/g, ' ')
-    .trim();
+    .replace(API_KEY, '<token>');
+  // Before "password" takes the first word that follows it: a private key is known by all of its first line.
+  const line = redactSecrets(text).redacted.replace(CREDENTIAL, '$1<redacted>').replace(/\s+/g, ' ').trim();
   return line.length > maxLength ? `${line.slice(0, maxLength - 1)}…` : line;
 }
 

@@ -186,7 +186,7 @@ function isOfAccount(refusal: unknown): boolean {
 
 /** For the log and for notices. */
 function beginningOf({ text }: Memory): string {
-  return redactForLog(redactSecrets(text).redacted, LOGGED_CHARACTERS);
+  return redactForLog(text, LOGGED_CHARACTERS);
 }
 
 /** Asks the service until it has answered once. */

@@ -54,6 +54,16 @@ test.each([
   expect(sentenceOfSilence(new TypeError('fetch failed', { cause }))).toBe(sentence);
 });
 
+test.each([
+  [{ cause: { code: 'ERR_PROXY_TUNNEL', cause: { code: 'ENOTFOUND' } } }, ' (ERR_PROXY_TUNNEL, ENOTFOUND)'],
+  [{ pageStatus: 200, cause: { code: 'ECONNRESET' } }, ' (a web page came in place of its reply)'],
+  [{}, ''],
+])('a request that failed by %j names the cause', (failure, cause) => {
+  expect(networkFailureError('https://a.example/me', failure, 1).message).toBe(
+    `Couldn't reach Vextal at a.example${cause}. Check your internet connection and try again.`,
+  );
+});
+
 test('a transient code counts up to five causes deep, a failed name lookup never', () => {
   const buried = (code: string, depth: number): object => (depth ? { cause: buried(code, depth - 1) } : { code });
   const failures = [buried('ECONNRESET', 5), buried('ECONNRESET', 6), buried('ENOTFOUND', 1)];

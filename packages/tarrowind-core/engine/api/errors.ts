@@ -98,11 +98,17 @@ export function networkFailureError(url: string, cause: unknown, timeoutMs: numb
   const host = URL.parse(url)?.host ?? url;
   const message = wasStopped(cause)
     ? `Vextal at ${host} took longer than ${Math.ceil(timeoutMs / 1000)} seconds to respond. The request was stopped; try again.`
-    : `Couldn't reach Vextal at ${host}. Check your internet connection and try again.`;
+    : `Couldn't reach Vextal at ${host}${causeOfSilence(cause)}. Check your internet connection and try again.`;
   return Object.assign(new Failure(sentenceOfSilence(cause), message, { cause }), {
     code: 'NATIVE_NETWORK_UNAVAILABLE',
     pageStatus: fieldsOf(cause).pageStatus,
   });
+}
+
+/** @example ' (ERR_PROXY_TUNNEL, ECONNREFUSED)' */
+function causeOfSilence(failure: unknown): string {
+  const causes = fieldsOf(failure).pageStatus ? 'a web page came in place of its reply' : codesOf(failure).join(', ');
+  return causes && ` (${causes})`;
 }
 
 function wasStopped(failure: unknown): boolean {

@@ -89,7 +89,7 @@ describe('retries', () => {
       .catch((error) => error);
     expect(failure).not.toBeInstanceOf(VextalApiError);
     expect(failure).toMatchObject({
-      message: `Couldn't reach Vextal at ${host}. Check your internet connection and try again.`,
+      message: `Couldn't reach Vextal at ${host} (ECONNRESET). Check your internet connection and try again.`,
     });
     expect(await client().request('GET', '/a')).toEqual([1]);
     expect(lines()).toEqual(['POST /a', 'GET /a', 'GET /a']);

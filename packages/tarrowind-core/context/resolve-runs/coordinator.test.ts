@@ -78,6 +78,42 @@ describe('starting', () => {
   });
 });
 
+test('each prompt leaves one line in the log, without its words, however its turn is started again', async () => {
+  const runs = await scriptedRuns();
+  const again = (changes: object = {}) => runs.coordinator.start(startBody(changes));
+  await again({ join_only: true });
+  await runs.begin();
+  await again();
+  await runs.restart();
+  const resumed = await runs.begin();
+  await again({ join_only: true });
+  await resumed.full();
+  await again();
+  await runs.restart();
+  await again();
+  await again({ task: 'Another' });
+  await again({ cwd: '/harbor', deadline_at: 'soon' });
+
+  const cut = await runs.begin({ turn_id: 't2' });
+  await cut.hot();
+  await cut.send('failed', { error: { code: 'QUOTA', message: 'none left for: Fix the cart' } });
+  await runs.begin({ turn_id: 't3' });
+  vi.setSystemTime(Date.now() + 15 * 60_000);
+  runs.answers.stream = reply(403, { error: 'no entry for: Fix the cart', code: 'not_member' });
+  await runs.coordinator.join((await runs.start({ turn_id: 't4' })).waiting);
+  await runs.coordinator.stop();
+
+  // The times, and where in the code a failure came from.
+  expect(runs.log.lines.map((line) => line.replace(/ \d+ ms| in [^)]+(?=\))/g, ''))).toEqual([
+    'debug prompt: full context for codex after, in /shop',
+    'debug prompt: no context (REQUEST_HASH_MISMATCH) for codex after, in /shop',
+    'debug prompt: no context (INVALID_DEADLINE) for codex after, in /harbor',
+    'debug prompt: only fast context (QUOTA) for codex after, in /shop',
+    'debug prompt: no context (Error) for codex after, in /shop',
+    'debug prompt: no context (not_member) for codex after, in /shop',
+  ]);
+});
+
 describe('waiting', () => {
   test('`take` answers the first phase and `join` the last', async () => {
     const runs = await scriptedRuns();

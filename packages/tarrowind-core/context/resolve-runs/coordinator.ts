@@ -7,12 +7,14 @@ import type {
 } from '@tarrowind/shared/control-socket/resolve-replies.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { ResolveContext, ResolveContextProvider } from './context-provider.ts';
 import { reserveLateDelivery } from './deliveries/late-delivery.ts';
 import { DeliveryReports } from './deliveries/reports.ts';
 import { Reservations } from './deliveries/reservations.ts';
 import { deliveryView } from './deliveries/view.ts';
 import { EarlierRuns } from './earlier-runs.ts';
+import type { NoteOutcome } from './execution/execution.ts';
 import { Executions } from './execution/executions.ts';
 import {
   detachedFailure,
@@ -43,6 +45,7 @@ export interface ResolveCoordinatorOptions {
  * Every method takes a request's body unchecked and answers a refusal as data. Only "not signed in" is thrown.
  */
 export class ResolveCoordinator {
+  readonly #log: Logger;
   readonly #resolveContext: ResolveContextProvider;
   readonly #runs = new LiveResolveRuns();
   readonly #storage: RunStorage;
@@ -53,6 +56,7 @@ export class ResolveCoordinator {
   readonly #reuse: Reuse;
 
   constructor({ log, resolveContext }: ResolveCoordinatorOptions) {
+    this.#log = log;
     this.#resolveContext = resolveContext;
     this.#storage = new RunStorage(log);
     this.#executions = new Executions(this.#runs, this.#storage);
@@ -64,19 +68,12 @@ export class ResolveCoordinator {
 
   /** Creates the turn's run, joins it, or brings it back from the disk. It never waits for the service. */
   async start(body: unknown): Promise<ResolveRunSnapshot> {
-    const request = readStartRequest(body);
-    if ('code' in request) return detachedFailure(textOf(fieldsOf(body).turn_id), request);
-    let context: ResolveContext;
-    try {
-      context = await this.#resolveContext(request);
-    } catch (failure) {
-      const error = workspaceError(failure);
-      if (!error) throw failure;
-      return detachedFailure(request.turn_id, error);
-    }
-    const resolveId = deriveResolveId(context.accountId, request.host, request.session_id, request.turn_id);
-    this.#runs.dropExpiredMemory();
-    return this.#runs.exclusively(resolveId, () => this.#joinOrCreate(resolveId, request, context));
+    const note = this.#noteFor(body);
+    const answer = await this.#start(body, note);
+    const refusal = answer.phase?.error;
+    // Whoever only joins asks for a prompt that another hook asks for too.
+    if (refusal && fieldsOf(body).join_only !== true) note(`no context (${refusal.code})`);
+    return answer;
   }
 
   /** Waits for the first phase there is. */
@@ -122,7 +119,38 @@ export class ResolveCoordinator {
     await this.#storage.stop();
   }
 
-  async #joinOrCreate(id: string, request: ResolveStartRequest, context: ResolveContext): Promise<ResolveRunSnapshot> {
+  /** One line for each prompt, or support could not tell a hook that never asks from one that gets nothing. */
+  #noteFor(body: unknown): NoteOutcome {
+    const { host, cwd } = fieldsOf(body);
+    const askedAt = performance.now();
+    return (outcome) => {
+      const ms = Math.round(performance.now() - askedAt);
+      this.#log.debug(redactForLog(`prompt: ${outcome} for ${textOf(host)} after ${ms} ms, in ${textOf(cwd)}`));
+    };
+  }
+
+  async #start(body: unknown, note: NoteOutcome): Promise<ResolveRunSnapshot> {
+    const request = readStartRequest(body);
+    if ('code' in request) return detachedFailure(textOf(fieldsOf(body).turn_id), request);
+    let context: ResolveContext;
+    try {
+      context = await this.#resolveContext(request);
+    } catch (failure) {
+      const error = workspaceError(failure);
+      if (!error) throw failure;
+      return detachedFailure(request.turn_id, error);
+    }
+    const resolveId = deriveResolveId(context.accountId, request.host, request.session_id, request.turn_id);
+    this.#runs.dropExpiredMemory();
+    return this.#runs.exclusively(resolveId, () => this.#joinOrCreate(resolveId, request, context, note));
+  }
+
+  async #joinOrCreate(
+    id: string,
+    request: ResolveStartRequest,
+    context: ResolveContext,
+    note: NoteOutcome,
+  ): Promise<ResolveRunSnapshot> {
     const identity = { resolve_id: id, turn_id: request.turn_id, host: request.host, session_id: request.session_id };
     const request_hash = requestHash(request, context);
     const live = this.#runs.get(id);
@@ -135,7 +163,7 @@ export class ResolveCoordinator {
 
     const record = stored ?? { identity, request_hash, expires_at: Date.now() + RUN_LIFETIME_MS };
     const run = live ?? this.#bringToLife(record, request, context);
-    this.#executions.ensureExecution(run, request, context);
+    this.#executions.ensureExecution(run, request, context, note);
     if (!known) this.#storage.persistSoon(run);
     return snapshot(run, known !== undefined, null);
   }

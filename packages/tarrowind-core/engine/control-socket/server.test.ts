@@ -49,9 +49,11 @@ test.each([
   ['one byte more', jsonOfSize(65_537), 413, '{"error":"body too large"}'],
   ['megabytes', jsonOfSize(4_000_000), 413, '{"error":"body too large"}'],
   ['broken JSON', '{"a":', 400, '{"error":"invalid JSON body"}'],
-])('answers %s', async (_, body, status, reply) => {
-  await open();
+])('answers %s, and tells the log of a refusal', async (_, body, status, reply) => {
+  const { log } = await open();
   expect(await call('POST /v1/echo', body)).toEqual([status, reply]);
+  const refusals = status === 200 ? [] : [`debug ipc echo refused: ${JSON.parse(reply).error}`];
+  expect(log.lines.slice(1)).toEqual(refusals);
 });
 
 test.each(['GET /v1/echo', 'POST /v1/echo?x=1', 'POST /v1/%65cho', 'POST /v2/echo', 'POST /v1/toString'])(

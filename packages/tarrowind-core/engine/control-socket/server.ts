@@ -66,10 +66,14 @@ export class ControlSocketServer {
     const handler = request.method === 'POST' && target.startsWith(PATH_PREFIX) && this.#handlers.get(method);
     if (!handler) return send(response, 404, { error: `unknown method ${request.method} ${target}` });
 
+    const refuse = (status: number, error: string) => {
+      this.#log.debug(`ipc ${method} refused: ${error}`);
+      send(response, status, { error });
+    };
     const text = await readBody(request);
-    if (text === undefined) return send(response, 413, { error: 'body too large' });
+    if (text === undefined) return refuse(413, 'body too large');
     const body = text === '' ? {} : parseJson(text);
-    if (body === undefined) return send(response, 400, { error: 'invalid JSON body' });
+    if (body === undefined) return refuse(400, 'invalid JSON body');
 
     let result: unknown;
     try {

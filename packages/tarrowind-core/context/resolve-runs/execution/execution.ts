@@ -1,5 +1,6 @@
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
+import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
 import { isFinalRefusal, offersNoStream, VextalApiError } from '../../../engine/api/errors.ts';
 import { beginWait, isKnownOutage } from '../../../engine/api/known-outage.ts';
 import type { ApiRequestOptions } from '../../../engine/api/requests.ts';
@@ -19,6 +20,9 @@ const MAX_TOKENS = 2200;
 const MAX_SERVICE_TIMEOUT_MS = 8000;
 /** A network may also swallow requests. A stream that this cuts short has been answered, and is replayed. */
 const TRY_IN_OUTAGE_MS = 2000;
+
+/** Logs what a prompt got, such as "full context". Of a failure it takes only codes: the words may quote the prompt. */
+export type NoteOutcome = (outcome: string) => void;
 
 /** Fetches one run's phases: from the service's stream, or from its one-shot resolve where it offers no stream. */
 export class Execution {
@@ -44,24 +48,28 @@ export class Execution {
   }
 
   /** Never fails: the run does. A run that the app's stop interrupts is left as it is. */
-  async execute(): Promise<void> {
+  async execute(note: NoteOutcome): Promise<void> {
     const run = this.#run;
     const { signal } = run.cancellation;
     // A run that came back from the disk for reuse has not seen its hook's request yet.
     run.request = this.#request;
     this.#workFor(run.context);
     const endWait = beginWait();
+    let why: string | undefined;
     try {
       await this.#followStream().catch((failure) => {
         if (!offersNoStream(failure) || run.hot || run.full) throw failure;
         return this.#resolveAtOnce();
       });
+      why = run.failed?.error?.code;
     } catch (failure) {
       if (signal.aborted && this.#runs.stopped) return;
       if (!signal.aborted && !isFinalRefusal(failure)) endWait();
-      const error = workspaceError(failure) ?? toResolveError(signal.aborted ? signal.reason : failure);
-      if (addFailure(run, error)) this.#announce();
+      const cause = signal.aborted ? signal.reason : failure;
+      if (addFailure(run, workspaceError(failure) ?? toResolveError(cause))) this.#announce();
+      why = traceForLog(cause);
     }
+    note(run.full ? 'full context' : `${run.hot ? 'only fast' : 'no'} context (${why})`);
   }
 
   async #followStream(): Promise<void> {

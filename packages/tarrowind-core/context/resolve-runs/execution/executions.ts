@@ -3,7 +3,7 @@ import type { LiveResolveRuns } from '../live-runs.ts';
 import type { ResolveStartRequest } from '../requests/start-request.ts';
 import { hasEnded, type ResolveRun } from '../run.ts';
 import type { RunStorage } from '../storage/run-storage.ts';
-import { Execution } from './execution.ts';
+import { Execution, type NoteOutcome } from './execution.ts';
 
 /** The runs that are being fetched from the service, each by at most one execution. */
 export class Executions {
@@ -16,9 +16,10 @@ export class Executions {
     this.#storage = storage;
   }
 
-  ensureExecution(run: ResolveRun, request: ResolveStartRequest, context: ResolveContext): void {
+  /** @param note called once, or not at all when the app's stop leaves the run to its turn's next start */
+  ensureExecution(run: ResolveRun, request: ResolveStartRequest, context: ResolveContext, note: NoteOutcome): void {
     if (this.#underWay.has(run) || this.#runs.stopped || hasEnded(run)) return;
-    const execution = new Execution(run, request, context, this.#runs, this.#storage).execute();
+    const execution = new Execution(run, request, context, this.#runs, this.#storage).execute(note);
     this.#underWay.set(
       run,
       execution.finally(() => this.#underWay.delete(run)),

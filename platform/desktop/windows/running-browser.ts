@@ -1,4 +1,5 @@
 import { within } from '@tarrowind/shared/async/within.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { AppWindow, type WindowPlan } from './app-window.ts';
@@ -12,7 +13,7 @@ const WINDOW_TIMEOUT_MS = 30_000;
 
 interface Attached {
   sessionId: string;
-  targetInfo: { targetId: string; url: string };
+  targetInfo: { targetId: string; url: string; attached: boolean };
 }
 
 interface PausedRequest {
@@ -49,6 +50,7 @@ export class RunningBrowser {
     this.#headless = headless;
     this.#onMissed = onMissed;
     this.session.on<Attached>('Target.attachedToTarget', (event) => this.#attached(event));
+    this.session.on<Attached>('Target.targetCreated', ({ targetInfo }) => void this.#checkPolicy(targetInfo.targetId));
     this.session.on<{ targetId: string }>('Target.detachedFromTarget', (event) => this.#detached(event.targetId));
     this.session.on<PausedRequest>('Fetch.requestPaused', (request) => void this.#serve(request));
     this.session.on<{ targetId: string; status: string; errorCode: number }>('Target.targetCrashed', (crash) => {
@@ -109,6 +111,18 @@ export class RunningBrowser {
         filter,
       }),
     ]);
+  }
+
+  /** A new page is attached by itself, unless a company's policy forbids it. The browser says that only when asked. */
+  async #checkPolicy(targetId: string): Promise<void> {
+    try {
+      const { targetInfo } = await this.session.send<Attached>('Target.getTargetInfo', { targetId });
+      if (!targetInfo.attached) await this.session.send('Target.attachToTarget', { targetId, flatten: true });
+    } catch (cause) {
+      // Any other failure only means that the page has gone again.
+      if (!errorMessage(cause).endsWith('Not allowed')) return;
+      this.#expected?.reject(new Failure(desktopFailures.browserFails, undefined, { cause }));
+    }
   }
 
   #attached({ sessionId, targetInfo: { targetId: id, url } }: Attached): void {

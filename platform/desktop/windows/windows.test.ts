@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, symlinkSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
@@ -101,14 +102,19 @@ describe('the life of windows', () => {
     expect((await openSample(desktop, 'one.html')).isAlive()).toBe(true);
   });
 
+  /** Has the shell do this first; it then starts the computer's own browser with `exec "$browser" "$@"`. */
+  async function startBrowserBy(script: string): Promise<void> {
+    const folder = temporaryFolder();
+    const text = `#!/bin/sh\nexport browser='${await findBrowserProgram()}'\n${script}\n`;
+    writeFileSync(join(folder, 'chromium'), text, { mode: 0o755 });
+    process.env.PATH = `${folder}:${process.env.PATH}`;
+  }
+
   test('a browser that a busy disk needs a minute to read is waited for', async () => {
     const { desktop } = drivenDesktop();
     const folder = temporaryFolder();
     const [asked, read] = [join(folder, 'asked'), join(folder, 'read')];
-    const browser = await findBrowserProgram();
-    const script = `touch ${asked}; while [ ! -e ${read} ]; do sleep 0.05; done; exec "${browser}" "$@"`;
-    writeFileSync(join(folder, 'chromium'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
-    process.env.PATH = `${folder}:${process.env.PATH}`;
+    await startBrowserBy(`touch ${asked}; while [ ! -e ${read} ]; do sleep 0.05; done; exec "$browser" "$@"`);
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
 
     const opening = openSample(desktop, 'one.html');
@@ -117,6 +123,18 @@ describe('the life of windows', () => {
     writeFileSync(read, '');
     expect((await opening).isAlive()).toBe(true);
   });
+
+  const withPolicies = 'mount -t tmpfs none /etc/chromium';
+  test.runIf(spawnSync('unshare', ['-rm', 'sh', '-c', withPolicies]).status === 0)(
+    'a company that forbids to drive the pages is told at once, not taken for slowness',
+    async () => {
+      const { desktop } = drivenDesktop();
+      await startBrowserBy(`exec unshare -rm sh -c '${withPolicies} && mkdir -p /etc/chromium/policies/managed
+        echo "{\\"DeveloperToolsAvailability\\":2}" > /etc/chromium/policies/managed/company.json
+        exec "$browser" --no-sandbox "$@"' sh "$@"`);
+      await expect(openSample(desktop, 'one.html')).rejects.toThrow('allows remote debugging');
+    },
+  );
 
   test('a window appears as it was placed, follows the user and keeps its minimum', async () => {
     const { desktop, driver } = drivenDesktop();

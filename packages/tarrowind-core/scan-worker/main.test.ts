@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
@@ -218,6 +218,19 @@ describe('when memory runs out', () => {
     const telling = withCompiler("process.stderr.write(readFileSync('/proc/' + compiler.pid + '/oom_score_adj'));");
     expect(await runWorker(job, telling)).toMatchObject({ code: 0, stderr: '1000\n' });
   });
+
+  test.runIf(existsSync(score))(
+    'systemd is first told that the scan is no part of the app, or it would end both',
+    async () => {
+      const tools = folderWith({ busctl: '' });
+      const [busctl, called] = [join(tools, 'busctl'), join(tools, 'called')];
+      writeFileSync(busctl, `#!/bin/sh\necho $PPID $(cat /proc/$PPID/oom_score_adj) $* > ${called}; exit 1`);
+      chmodSync(busctl, 0o755);
+      const { code } = await runWorker(jobFor(folderWith({})), { PATH: `${tools}:${process.env.PATH}` });
+      const [, pid, before] = /^(\d+) (-?\d+) --user call .* PIDs au 1 \1 /.exec(readFileSync(called, 'utf8')) ?? [];
+      expect([code, pid, before]).toEqual([0, expect.any(String), readFileSync(score, 'utf8').trim()]);
+    },
+  );
 
   test('a scan that may not ask for that runs all the same', async () => {
     const job = jobFor(folderWith({ 'a.ts': '' }));

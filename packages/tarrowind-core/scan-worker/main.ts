@@ -1,6 +1,8 @@
 /** The scan worker: `node main.ts <job file>` analyses one folder, writes the two files that the job names, and ends. */
+import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { close, openExisting, write } from '@tarrowind/shared/files/disk.ts';
@@ -38,7 +40,21 @@ async function runScanWorker(jobFile: string | undefined): Promise<void> {
 /** Has Linux, when memory runs out, end this or the compiler that it starts, and no tab of the person's browser. */
 async function giveWay(): Promise<void> {
   const score = await openExisting('/proc/self/oom_score_adj');
+  // Not every Linux has systemd, and without it there is nothing to leave.
+  await leaveUnit().catch(() => {});
   await write(score, '1000').finally(() => close(score));
+}
+
+/**
+ * Where memory ran out for one process, systemd stops all others in its unit: here the app. So this moves to a unit of its
+ * own, which is "delegated" because such a one is left to go on, and the scan with it when only the compiler was ended.
+ */
+async function leaveUnit(): Promise<void> {
+  const systemd = 'org.freedesktop.systemd1 /org/freedesktop/systemd1 org.freedesktop.systemd1.Manager';
+  const unit = `tarrowind-scan-${process.pid}.scope fail`;
+  const properties = `3 PIDs au 1 ${process.pid} Delegate b true CollectMode s inactive-or-failed`;
+  const call = `--user call ${systemd} StartTransientUnit ssa(sv)a(sa(sv)) ${unit} ${properties} 0`;
+  await promisify(execFile)('busctl', call.split(' '), { timeout: 5_000 });
 }
 
 /** Fails when the app has gone, so that a worker which outlives it leaves no files behind. */

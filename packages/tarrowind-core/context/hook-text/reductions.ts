@@ -1,6 +1,7 @@
 import {
   hasBundle,
   type RequiredCoreReceipt,
+  type ResolveBundle,
   type ResolvePayload,
 } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { idsOf, requiredCoreIds } from '../bundle/bundle-items.ts';
@@ -90,7 +91,10 @@ function recountedReceipt(payload: ResolvePayload): RequiredCoreReceipt | undefi
   };
 }
 
-function emptyOptionalLanes() {
+type MandatoryLane = 'required_core' | 'required_core_status' | 'pinned' | 'feature_context';
+
+/** Every other lane: one that is missing here would always stay, and could leave no room for the rest. */
+function emptyOptionalLanes(): Required<Omit<ResolveBundle, MandatoryLane>> {
   return {
     primary_skill: null,
     supporting_skills: [],

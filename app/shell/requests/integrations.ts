@@ -102,7 +102,7 @@ async function chooseLocation(shell: Shell, hostId: IntegrationHostId): Promise<
     ...(process.platform === 'win32' && { filters: WINDOWS_PROGRAMS }),
   });
   if (!chosen) return { canceled: true };
-  const { cliInsideAppBundle } = await import('@tarrowind/core/agent/cli/discovery/desktop-apps.ts');
+  const { cliInsideAppBundle } = await import('@tarrowind/core/integrations/hosts/desktop-apps.ts');
   const executable = await cliInsideAppBundle(hostId, chosen, process.platform);
   const statuses = await requireEngine(shell).integrations.setIntegrationExecutableLocation(hostId, executable);
   return { canceled: false, executable, statuses };

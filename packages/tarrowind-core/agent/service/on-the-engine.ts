@@ -2,8 +2,8 @@ import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts'
 import { creditFundingBuiltIn } from '@tarrowind/shared/build-settings.ts';
 import type { EngineCore } from '../../engine/core.ts';
 import { includedRuntime } from '../../engine/start-options.ts';
+import { cliInsideAppBundle } from '../../integrations/hosts/desktop-apps.ts';
 import { defaultIntegrationLocationsPath, readIntegrationLocations } from '../../integrations/hosts/saved-locations.ts';
-import { cliInsideAppBundle } from '../cli/discovery/desktop-apps.ts';
 import { AgentCliLocator } from '../cli/locator/locator.ts';
 import { type AgentServiceOptions, createAgentService, type NativeAgentService } from './native-agent-service.ts';
 

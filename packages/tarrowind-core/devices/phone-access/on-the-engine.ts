@@ -1,13 +1,13 @@
 import { basename, delimiter, isAbsolute, join } from 'node:path';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { cliInsideAppBundle } from '../../agent/cli/discovery/desktop-apps.ts';
 import { firstProgram } from '../../agent/cli/discovery/find-programs.ts';
 import { ClaudeStatusCache, CursorStatusCache } from '../../agent/cli/probes/status-cache.ts';
 import { apiBaseUrl, readAccountConfig } from '../../engine/account/account-config.ts';
 import { isPrivateAccount } from '../../engine/account/session-mode.ts';
 import { accessTokenForConfig } from '../../engine/account/token-store.ts';
 import type { EngineCore } from '../../engine/core.ts';
+import { cliInsideAppBundle } from '../../integrations/hosts/desktop-apps.ts';
 import { defaultIntegrationLocationsPath, readIntegrationLocations } from '../../integrations/hosts/saved-locations.ts';
 import { NOT_AVAILABLE } from './agents.ts';
 import type { CandidateWorkspace } from './allowed-workspaces.ts';

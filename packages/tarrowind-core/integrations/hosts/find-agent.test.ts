@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { describe, expect, test, vi } from 'vitest';
-import { cliInsideAppBundle } from '../../agent/cli/discovery/desktop-apps.ts';
 import { IntegrationManager, type IntegrationManagerOptions } from '../integration-manager.ts';
 import { type CommandRunner, failureResult, successResult } from '../runtime/command-runner.ts';
 import { inspect } from '../testing/test-manager.ts';
+import { cliInsideAppBundle } from './desktop-apps.ts';
 
 const at = (path: string) => join(homedir(), path);
 

@@ -3,7 +3,7 @@ import { access, constants, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { posix, win32 } from 'node:path';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
-import { cliInsideAppBundle } from '../discovery/desktop-apps.ts';
+import { cliInsideAppBundle } from '../../../integrations/hosts/desktop-apps.ts';
 import { isInsideAppBundle } from '../discovery/find-programs.ts';
 import { withCliEnvironment } from '../environment.ts';
 import { commandOutput } from '../probes/command-output.ts';

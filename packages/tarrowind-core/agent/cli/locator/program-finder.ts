@@ -1,7 +1,7 @@
 /** Which program a CLI's tasks run: one that the user chose, else one that is found. And if none, why. */
 import { homedir } from 'node:os';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
-import { findDesktopApp } from '../discovery/desktop-apps.ts';
+import { findDesktopApp } from '../../../integrations/hosts/desktop-apps.ts';
 import { findClaude, findCodex, findCursorAgent, LOGIN_DIRECTORIES } from '../discovery/find-programs.ts';
 import { nodeManagerBinDirs } from '../discovery/node-managers.ts';
 import type { LocationChecker } from './check-location.ts';

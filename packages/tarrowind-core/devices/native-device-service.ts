@@ -7,7 +7,7 @@ import { type RelayPauses, RelayTick } from './device-service/relay-tick.ts';
 import type { RememberedRoots } from './device-service/remembered-roots.ts';
 import type { MakeWorkflowRoles, WorkflowRoles } from './device-service/workflow-roles.ts';
 import { openWorkflowSession, type WorkflowDeviceSession } from './device-service/workflow-session.ts';
-import { RemoteAgentControl } from './peer-requests/remote-agent-control.ts';
+import { PeerRequests } from './peer-requests/peer-requests.ts';
 
 export interface DeviceServiceOptions extends SessionSources {
   roots: RememberedRoots;
@@ -43,9 +43,9 @@ export class NativeDeviceService {
     this.#options = options;
     this.#sessions = sessions;
     this.#roles = roles;
-    const control = agent && new RemoteAgentControl({ log, now, sessions, agent, roles, roots: () => roots.roots() });
+    const requests = agent && new PeerRequests({ log, now, sessions, agent, roles, roots: () => roots.roots() });
     this.#relay =
-      control &&
+      requests &&
       new RelayTick({
         log,
         now,
@@ -53,7 +53,7 @@ export class NativeDeviceService {
         roots,
         roles,
         pauses: options.relayPauses,
-        answer: (session, request) => control.process(session, request),
+        answer: (session, request) => requests.process(session, request),
       });
     this.handlers = deviceHandlers({
       sessions,

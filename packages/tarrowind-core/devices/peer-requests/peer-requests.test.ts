@@ -12,7 +12,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { linkFolder } from '../../agent/service/testing/start-agent.ts';
 import { DeviceSessions } from '../device-service/device-session.ts';
 import { startDevices } from '../testing/start-devices.ts';
-import { RemoteAgentControl } from './remote-agent-control.ts';
+import { PeerRequests } from './peer-requests.ts';
 
 const RELAY = '/agent/native/relay';
 const MINUTE = 60_000;
@@ -110,22 +110,22 @@ test('a request that is processed twice gets its first reply again, and is refus
     identity: (folder) => engine.nativeAgent.nativeIdentity(folder),
   });
   const parts = { log, sessions, now: Date.now, agent: service, roles: undefined, roots: async () => [] };
-  const [session, control] = [await sessions.open(cwd), new RemoteAgentControl(parts)];
+  const [session, requests] = [await sessions.open(cwd), new PeerRequests(parts)];
   const message = (await session.client.poll())[0]!;
 
-  const first = await control.process(session, message);
+  const first = await requests.process(session, message);
   expect(first).toMatchObject({ ok: true, result: { runId: id } });
   await ended(id);
-  expect(await control.process(session, message)).toEqual(first);
+  expect(await requests.process(session, message)).toEqual(first);
   const payload = { ...(message.payload as object), input: { ...task, task: 'say: something else' } };
-  expect(await control.process(session, { ...message, payload })).toMatchObject({
+  expect(await requests.process(session, { ...message, payload })).toMatchObject({
     ok: false,
     error: 'This request changed or its outcome is uncertain. Refresh the task before retrying.',
   });
-  await expect(control.process(session, { ...message, messageId: randomUUID() })).rejects.toThrow(
+  await expect(requests.process(session, { ...message, messageId: randomUUID() })).rejects.toThrow(
     'Remote request expired.',
   );
-  expect([await control.process(session, message), turns()]).toEqual([first, 1]);
+  expect([await requests.process(session, message), turns()]).toEqual([first, 1]);
 });
 
 test('a start that the relay delivers again runs once, and holds up nothing', async () => {

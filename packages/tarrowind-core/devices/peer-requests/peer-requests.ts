@@ -24,7 +24,7 @@ import { REMOTE_CODE, remoteRefusal } from './remote-refusal.ts';
 const LONGEST_LIFE_MS = SHORT_LIFE_MS + WIDE_CLOCK_SKEW_MS;
 const NO_ACCESS = 'Remote access for this project is unavailable. Check its settings on the Mac.';
 
-export interface RemoteAgentControlParts extends OverviewSources {
+export interface PeerRequestsParts extends OverviewSources {
   log: Logger;
   now(): number;
   sessions: DeviceSessions;
@@ -32,10 +32,10 @@ export interface RemoteAgentControlParts extends OverviewSources {
 }
 
 /** Answers the requests by which a paired device drives this computer's agents, each one exactly once. */
-export class RemoteAgentControl {
-  readonly #parts: RemoteAgentControlParts;
+export class PeerRequests {
+  readonly #parts: PeerRequestsParts;
 
-  constructor(parts: RemoteAgentControlParts) {
+  constructor(parts: PeerRequestsParts) {
     this.#parts = parts;
   }
 

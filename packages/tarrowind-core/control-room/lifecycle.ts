@@ -17,6 +17,7 @@ export function buildServices(modules: EngineModules, core: EngineCore) {
   };
 }
 
+/** The folders come first, since the first token starts a pass over them. */
 export function startSteps(
   { tokens, features }: EngineCore,
   { workspaces, integrations, memory, sources, devices }: EngineServices,
@@ -35,7 +36,10 @@ export function startSteps(
   ];
 }
 
-/** Also those are stopped that never started. */
+/**
+ * Whoever uses another stops before it, as the devices' workflow stages before the agent that runs them. The sync engine
+ * comes last, for it may take ten seconds. Also those are stopped that never started.
+ */
 export function stopSteps(
   { tokens }: EngineCore,
   { workspaces, integrations, memory, sources, agent, devices }: EngineServices,

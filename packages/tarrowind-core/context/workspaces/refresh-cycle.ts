@@ -58,12 +58,11 @@ export class RefreshCycle {
     return true;
   }
 
-  async #pruneIfDue({ root, last_seen_at }: WorkspaceRecord): Promise<void> {
-    const isEphemeral = AGENT_WORKTREE.test(root);
-    if (!isEphemeral && !(Date.now() - Date.parse(last_seen_at) > PRUNE_AFTER_MS)) return;
-    const why = isEphemeral ? 'ephemeral agent worktree' : 'missing for over a week';
-    this.#log.info(`pruning vanished workspace ${root} (${why})`);
-    await this.#findings.vanished(root);
+  async #pruneIfDue(record: WorkspaceRecord): Promise<void> {
+    const why = whyPruned(record);
+    if (!why) return;
+    this.#log.info(`pruning vanished workspace ${record.root} (${why})`);
+    await this.#findings.vanished(record.root);
   }
 
   async #withBindingRepaired(lookup: WorkspaceLookup): Promise<WorkspaceLookup> {
@@ -78,4 +77,11 @@ export class RefreshCycle {
     this.#log.info(`repaired stale workspace pin ${root}: ${binding.project_id} → ${project_id}`);
     return { ...lookup, binding: { ...binding, project_id } };
   }
+}
+
+function whyPruned(record: WorkspaceRecord): string | undefined {
+  if (AGENT_WORKTREE.test(record.root)) return 'ephemeral agent worktree';
+  // The tray would ask for its review, and Projects leaves it out. A linked one stays, for its drive may be away.
+  if (record.seen_as_worktree && !record.explicitly_bound && !record.project_id) return 'unlinked worktree';
+  return Date.now() - Date.parse(record.last_seen_at) > PRUNE_AFTER_MS ? 'missing for over a week' : undefined;
 }

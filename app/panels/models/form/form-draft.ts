@@ -6,6 +6,7 @@ import type {
   ModelEndpoint,
   ModelPreference,
 } from '@tarrowind/shared/agent/views/models.ts';
+import { localModelBases } from '@tarrowind/shared/build-settings.ts';
 import type { ReasoningEffort } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { creditFunded, creditListedModel } from '../../task-answer/credit.ts';
@@ -162,9 +163,13 @@ function withFittingPrices(draft: FormDraft, before: FormDraft): FormDraft {
   return { ...draft, inputPrice: fitting(draft.inputPrice), outputPrice: fitting(draft.outputPrice) };
 }
 
-/** A model server of one's own, like those of the local presets. Who charges for a model asks for a key. */
-function isFree({ kind, noKey, privateNetwork }: ConnectionEntries): boolean {
-  return kind !== 'provider' && noKey && privateNetwork;
+/**
+ * A model server of one's own, like those of the local presets. Who charges for a model asks for a key, but a gateway
+ * holds that itself. So other software is free only where the search finds it, or if the person says that all runs there.
+ */
+function isFree({ kind, baseUrl, noKey, privateNetwork, localInference }: ConnectionEntries): boolean {
+  const mayBeGateway = kind === 'openai-compatible' && baseUrl !== localModelBases.other && !localInference;
+  return kind !== 'provider' && !mayBeGateway && noKey && privateNetwork;
 }
 
 /** Fills in what the connection knows of the model: its context window and, for credits, its prices. */

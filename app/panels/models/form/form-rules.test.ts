@@ -1,4 +1,5 @@
 import type { EndpointHealth, ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
+import { localModelBases } from '@tarrowind/shared/build-settings.ts';
 import { describe, expect, test } from 'vitest';
 import { credits, localModel, localServer, provider, savedOn } from '../../testing/records.ts';
 import { checkStatus } from '../connections/check-texts.ts';
@@ -65,8 +66,16 @@ describe('what follows from an edit', () => {
   const paid = { ...draftOf(undefined, provider), inputPrice: '3', outputPrice: '15' };
   const typedHere = withModelEdit(saved, { inputPrice: '0.2' });
   const typedThere = { ...draftOf(undefined, provider), inputPrice: '0', outputPrice: '0' };
+  const usual = { baseUrl: localModelBases.other, kind: 'openai-compatible', localInference: false } as const;
+  const other = { ...localServer, ...usual };
+  const gateway = { ...other, baseUrl: 'http://10.0.0.5:4000/v1' };
+  const own = withConnectionEdit(draftOf(undefined, gateway), { localInference: true });
   test.each<[string, FormDraft, string, string]>([
     ['comes with a server that was found', withConnection(draftOf(), localServer), '0', '0'],
+    ['comes with one of any other software', withConnection(draftOf(), other), '0', '0'],
+    ['does not come with a gateway', withConnection(preset, gateway), '', ''],
+    ['comes once that is said to run all models itself', own, '0', '0'],
+    ['goes when that is taken back', withConnectionEdit(own, { localInference: false }), '', ''],
     ['comes in place of a provider’s', withConnection(paid, localServer), '0', '0'],
     ['goes when a paid connection is chosen', withConnection(preset, provider), '', ''],
     ['goes when a saved model moves to one', withConnection(saved, provider), '', ''],

@@ -1,4 +1,4 @@
-import { symlinkSync } from 'node:fs';
+import { renameSync, rmSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { claudeFolder, writeMemory } from '@tarrowind/core/memory/takeover/testing/claude-home.ts';
@@ -75,18 +75,20 @@ test('what stops memory sync is what the person reads', async () => {
   const { accountId, projects } = standIn.demo;
   await standIn.update('accounts', accountId, { feryl: { enrolled: true, active: true, project_id: projects[0].id } });
 
-  const elsewhere = join(root, '.vextal');
-  await removeTree(elsewhere);
-  symlinkSync(temporaryFolder(), elsewhere);
+  // The folder's link to its project lies there too, and has to stay.
+  const [own, elsewhere] = [join(root, '.vextal'), join(home, 'elsewhere')];
+  renameSync(own, elsewhere);
+  symlinkSync(elsewhere, own);
   expect(await read('feryl.setKinds', { plans: false })).toBe(memoryFailures.ownFilesBlocked);
   expect([await ask('feryl.syncNow'), ((await ask('feryl.view')) as FerylView).failure]).toEqual([
     null,
     memoryFailures.ownFilesBlocked,
   ]);
-  await removeTree(elsewhere);
-  writeFiles(elsewhere, { 'feryl-agents.lock/owner.json': JSON.stringify({ pid: process.pid, at: Date.now() }) });
+  rmSync(own);
+  renameSync(elsewhere, own);
+  writeFiles(own, { 'feryl-agents.lock/owner.json': JSON.stringify({ pid: process.pid, at: Date.now() }) });
   expect(await read('feryl.setKinds', { plans: false })).toBe(memoryFailures.busy);
-  await removeTree(elsewhere);
+  await removeTree(join(own, 'feryl-agents.lock'));
 
   const note = { title: 'Lock', body: 'The network catalog.' };
   await standIn.fault({ method: 'POST', path: '/feryl/documents', status: 409, body: { error: 'feryl_file_limit' } });

@@ -6,17 +6,18 @@ import { serviceFetch } from './service-fetch.ts';
 
 const HOUR = 3_600_000;
 
-const computer = vi.hoisted(() => ({ passedMs: 0 }));
+/** Its clocks stand still, so that no test depends on how long a reply takes. */
+const computer = vi.hoisted(() => ({ passedMs: 3_600_000 }));
 vi.mock('node:os', async (original) => ({
   ...(await original<typeof import('node:os')>()),
-  uptime: () => (performance.now() + computer.passedMs) / 1000,
+  uptime: () => computer.passedMs / 1000,
 }));
 
 test('the service’s time is what its own replies say, to the second, however this clock is set', async () => {
-  const { now } = Date;
+  const now = Date.now();
   let [aheadMs, status] = [0, 200];
   const server = createServer((_, response) =>
-    response.writeHead(status, { date: new Date(now() + aheadMs).toUTCString() }).end(),
+    response.writeHead(status, { date: new Date(now + aheadMs).toUTCString() }).end(),
   );
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   onTestFinished(() => void server.close().closeAllConnections());
@@ -24,29 +25,29 @@ test('the service’s time is what its own replies say, to the second, however t
     const reply = await serviceFetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, { headers });
     await reply.text();
   };
-  const offBy = (service: number) => Math.abs(serviceNow() - now() - service);
-  const setClock = (ms: number) => void vi.spyOn(Date, 'now').mockImplementation(() => now() + ms);
+  const offBy = (service: number) => Math.abs(serviceNow() - now - service);
+  const setClock = (ms: number) => void vi.spyOn(Date, 'now').mockReturnValue(now + ms);
 
   const began = sinceStart();
   setClock(HOUR);
-  expect(offBy(HOUR)).toBeLessThan(100);
+  expect(offBy(HOUR)).toBe(0);
   await ask();
-  expect(offBy(HOUR), 'a model server is not believed').toBeLessThan(100);
+  expect(offBy(HOUR), 'a model server is not believed').toBe(0);
   const askService = () => ask({ 'Vextal-Account-Id': 'a' });
   await askService();
   for (const ms of [0, -5 * HOUR, 5 * HOUR]) {
     setClock(ms);
-    expect(offBy(0)).toBeLessThan(1100);
+    expect(offBy(0)).toBeLessThanOrEqual(1000);
   }
   expect(serviceTimeAt(began)).toBeLessThanOrEqual(serviceNow());
 
   status = 503;
   aheadMs = 5 * HOUR;
   await askService();
-  expect(offBy(0), 'a proxy is not believed').toBeLessThan(1100);
+  expect(offBy(0), 'a proxy is not believed').toBeLessThanOrEqual(1000);
   status = 200;
   await askService();
-  expect(offBy(aheadMs), 'both clocks say so').toBeLessThan(1100);
+  expect(offBy(aheadMs), 'both clocks say so').toBeLessThanOrEqual(1000);
 });
 
 test('a server whose clock is wrong for seconds is not believed, and one that stays an hour ahead is', () => {

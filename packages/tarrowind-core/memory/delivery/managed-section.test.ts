@@ -154,8 +154,9 @@ test('a section that a repository brings does not hold up the app, however it is
   const long = ['* ', '- (id ', '\n\t', 'a '].map((part) => part.repeat(50_000)).join('\n- a\n');
   const text = `${START}\n- a (id ${ID1})\n${long}\n${END}\n`;
   const sections = `a\n${START}\n${END}\n`.repeat(15_000);
-  const start = performance.now();
+  const start = process.cpuUsage();
   stripManagedSections(text);
   stripManagedSections(long + sections);
-  expect(performance.now() - start).toBeLessThan(2000);
+  const { user, system } = process.cpuUsage(start);
+  expect((user + system) / 1000).toBeLessThan(2000);
 });

@@ -89,9 +89,10 @@ test.each([-60, 60])(
     tellServiceTime();
     const { now } = Date;
     vi.spyOn(Date, 'now').mockImplementation(() => now() + off * 60_000);
+    const asked = now();
     expect(await outcomeOf(resolve(client()))).toEqual(['full']);
     const { deadline_at } = fieldsOf(requests[0]!.body);
-    expect(Math.abs(Date.parse(String(deadline_at)) - now() - 60_000)).toBeLessThan(2000);
+    expect(Math.abs(Date.parse(String(deadline_at)) - asked - 60_000)).toBeLessThan(2000);
   },
 );
 

@@ -3,6 +3,7 @@ import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import { withoutRepeats } from '@tarrowind/shared/logging/without-repeats.ts';
 import type { WindowRequest } from '../../windows/bridge/wiring.ts';
 import type { Handler, Route } from './handler.ts';
 import { FixedRefusal, refuse } from './refusal.ts';
@@ -21,7 +22,7 @@ export class RequestRouter {
   readonly #isUninstalling: () => boolean;
 
   constructor(log: Logger, isUninstalling: () => boolean) {
-    this.#log = log;
+    this.#log = withoutRepeats(log);
     this.#isUninstalling = isUninstalling;
   }
 

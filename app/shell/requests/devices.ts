@@ -6,12 +6,14 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
+import { withoutRepeats } from '@tarrowind/shared/logging/without-repeats.ts';
 import { devices } from '../../windows/bridge/areas/devices.ts';
 import type { Route } from '../gate/handler.ts';
 import { refuse } from '../gate/refusal.ts';
 import { requireEngine, type Shell } from '../shell.ts';
 
 export function answerDevices(shell: Shell): Route[] {
+  const log = withoutRepeats(shell.log);
   const isOn = () => shell.engine?.services.devices.paired !== undefined;
   const call = (key: string, request: unknown) => requireEngine(shell).nativeAgent.nativeDeviceRequest(key, request);
 
@@ -23,8 +25,7 @@ export function answerDevices(shell: Shell): Route[] {
     } catch (failure) {
       const { code, sentence, cause } = toDeviceRefusal(failure);
       // The router logs only the sentence that replaces it.
-      if (cause)
-        shell.log.warn(`device request ${operation} was refused: ${redactForLog(cause)} (${traceForLog(cause)})`);
+      if (cause) log.warn(`device request ${operation} was refused: ${redactForLog(cause)} (${traceForLog(cause)})`);
       refuse(`${sentence} [${code}]`);
     }
   }

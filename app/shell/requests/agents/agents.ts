@@ -10,6 +10,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import { withoutRepeats } from '@tarrowind/shared/logging/without-repeats.ts';
 import { agent } from '../../../windows/bridge/areas/agent.ts';
 import type { Answers } from '../../../windows/bridge/define.ts';
 import type { Route } from '../../gate/handler.ts';
@@ -22,6 +23,7 @@ type Name = keyof typeof agent;
 type AnswersWhileOff = { [N in Name]?: (request: unknown) => Promise<Answers<typeof agent>[N]> };
 
 export function answerAgents(shell: Shell): Route[] {
+  const log = withoutRepeats(shell.log);
   const isOn = () => shell.engine?.services.agent !== undefined;
   const always = { available: async () => ({ available: isOn() }), workspaces: () => agentWorkspaces(shell) };
   const whileOff: AnswersWhileOff = { ...always, readiness: readinessWhileOff };
@@ -43,7 +45,7 @@ export function answerAgents(shell: Shell): Route[] {
       run: ([request]) =>
         answer(name, request).catch((error) => {
           // The router logs only the sentence that replaces it.
-          shell.log.warn(`agent request ${name} was refused: ${redactForLog(error)}`);
+          log.warn(`agent request ${name} was refused: ${redactForLog(error)}`);
           refuse(sentenceFor(error));
         }),
     },

@@ -128,6 +128,25 @@ test('a refusal is told by its cause, whatever the folder is called', async () =
   }
 });
 
+test('what an open window asks again and again leaves each failure in the log once', async () => {
+  const { shell, standIn, log, cwd } = await inLinkedFolder();
+  const send = pretendWindow(shell, 'manager');
+  await standIn.fault({ status: 400 });
+  for (let round = 0; round < 3; round++) {
+    await send('nativeAgent.localAgents', cwd);
+    await send('nativeDevices.list', cwd);
+    await send('getProjectCatalog');
+  }
+  const told = log.lines.filter((line) => /^warn .*(request|projects)/.test(line));
+  expect(told.map((line) => line.split(': ')[0])).toEqual([
+    'warn agent request localAgents was refused',
+    'warn request tarrowind:agent:local.list failed',
+    'warn device request list was refused',
+    'warn request tarrowind:devices:list failed',
+    'warn projects not listed',
+  ]);
+});
+
 test('a declined sign-in asks for no plan', async () => {
   const { shell, engine, cwd } = await inLinkedFolder();
   const plan = vi.spyOn(engine.nativeAgent, 'nativeCliLoginPlan');

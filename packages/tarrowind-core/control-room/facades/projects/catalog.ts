@@ -15,6 +15,7 @@ import { accountsUnread, projectFailures } from '@tarrowind/shared/failures/proj
 import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import { withoutRepeats } from '@tarrowind/shared/logging/without-repeats.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { workspaceRowOf } from '../../../context/workspaces/topology.ts';
 import { requireApiContext } from '../../../engine/account/api-context.ts';
@@ -48,7 +49,7 @@ export class ProjectsFacade {
   });
 
   constructor(log: Logger, services: EngineServices) {
-    this.#log = log;
+    this.#log = withoutRepeats(log);
     this.#services = services;
   }
 

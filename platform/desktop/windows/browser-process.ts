@@ -10,6 +10,7 @@ import { handOver } from './hand-over.ts';
 import { ProtocolPipe } from './protocol-pipe.ts';
 
 const END_TIMEOUT_MS = 3000;
+const LAST_WORDS_LENGTH = 2000;
 
 const QUIET_FLAGS = [
   '--no-first-run',
@@ -64,6 +65,7 @@ export class BrowserProcess {
   readonly #child: ChildProcess;
   readonly #cleanedUp: Promise<void>;
   #socket: string | undefined;
+  #said = '';
 
   static async start(mode: BrowserMode): Promise<BrowserProcess> {
     return new BrowserProcess(await findBrowserProgram(), await createProfile(), mode);
@@ -72,10 +74,18 @@ export class BrowserProcess {
   private constructor(program: string, profile: string, mode: BrowserMode) {
     this.#program = program;
     this.profile = profile;
-    this.#child = this.#spawn(startFlags(mode), ['ignore', 'ignore', 'ignore', 'pipe', 'pipe']);
+    this.#child = this.#spawn(startFlags(mode), ['ignore', 'ignore', 'pipe', 'pipe', 'pipe']);
+    this.#child.stderr?.setEncoding('utf8').on('data', (text) => {
+      this.#said = (this.#said + text).slice(-LAST_WORDS_LENGTH);
+    });
     this.pipe = new ProtocolPipe(this.#child.stdio[4] as Readable, this.#child.stdio[3] as Writable);
     this.exited = new Promise((resolve) => {
-      this.#child.on('exit', (code) => resolve(code ?? -1)).on('error', () => resolve(-1));
+      this.#child
+        .on('exit', (code) => resolve(code ?? -1))
+        .on('error', ({ message }) => {
+          this.#said = message;
+          resolve(-1);
+        });
     });
     this.#cleanedUp = this.exited.then(() => {
       this.pipe.close();
@@ -83,6 +93,12 @@ export class BrowserProcess {
       if (IN_OWN_GROUP) signalGroup(this.#child.pid, 'SIGKILL');
       return closeProfile(profile);
     });
+  }
+
+  /** For the log, which cuts a long text: so the latest line comes first, and each without its time and source. */
+  get lastWords(): string {
+    const words = this.#said.trim().split('\n').reverse().join(' < ');
+    return `${this.#program} said: ${words.replace(/\[\d+:.*?\] /g, '')}`;
   }
 
   /**

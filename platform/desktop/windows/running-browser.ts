@@ -40,7 +40,8 @@ export class RunningBrowser {
       return browser;
     } catch (cause) {
       await browser.process.end();
-      throw new Failure(desktopFailures.browserFails, undefined, { cause });
+      const message = `${errorMessage(cause)} (${browser.process.lastWords})`;
+      throw new Failure(desktopFailures.browserFails, message, { cause });
     }
   }
 

@@ -1,8 +1,11 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { DesktopWindow, Sender } from '../desktop-platform.ts';
@@ -92,12 +95,17 @@ describe('the life of windows', () => {
     await window.show();
   });
 
-  test('a browser that cannot start is reported, and tried again for the next window', async () => {
+  test('a browser that cannot start is reported, to the log with its last words, and tried again for the next window', async () => {
     const { desktop } = drivenDesktop();
     const path = process.env.PATH;
     process.env.PATH = temporaryFolder();
-    symlinkSync('/bin/false', join(process.env.PATH, 'chromium'));
-    await expect(openSample(desktop, 'one.html')).rejects.toThrow('did not start');
+    const program = join(process.env.PATH, 'chromium');
+    const noise = `[7:7:0105/091244.031000:ERROR:dbus/bus.cc:405] ${'No bus! '.repeat(40)}`;
+    const script = `printf '%s\\n' '${noise}' '[7:7:0105/091244.032000:FATAL:zygote.cc:130] No usable sandbox!' >&2`;
+    writeFileSync(program, `#!/bin/sh\n${script}\nexit 1\n`, { mode: 0o755 });
+    const failure = await openSample(desktop, 'one.html').catch((error) => error);
+    expect(sentenceOf(failure)).toBe(desktopFailures.browserFails);
+    expect(redactForLog(failure)).toContain(`${program} said: No usable sandbox! < No bus!`);
     process.env.PATH = path;
     expect((await openSample(desktop, 'one.html')).isAlive()).toBe(true);
   });

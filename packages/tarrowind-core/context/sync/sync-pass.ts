@@ -100,6 +100,7 @@ export class SyncPasses {
     if (pulled + pushed + failed > 0) {
       this.#log.info(`sync (${reason}): pulled ${pulled}, pushed ${pushed}, failed ${failed} in ${result.took_ms}ms`);
     }
+    this.#tellWritten(result.pulled);
     const news = this.#failures.newAmong(result.failed.slice(contractFailures), !accountId);
     for (const failure of news) this.#log.warn(failure);
     return result;
@@ -117,7 +118,8 @@ export class SyncPasses {
 
   /** Pushes every edited plan now, however fresh. */
   async flushUnsettledPlans(): Promise<void> {
-    const { pushed, failed } = await this.#pushPlans(await syncGroups(this.#workspaces), 0);
+    const { pulled, pushed, failed } = await this.#pushPlans(await syncGroups(this.#workspaces), 0);
+    this.#tellWritten(pulled);
     if (pushed.length > 0) this.#log.info(`exit flush: pushed ${pushed.join(', ')}`);
     for (const { accountId, text } of failed) this.#log.warn(`exit flush ${accountId.slice(0, 8)}: ${text}`);
   }
@@ -200,6 +202,11 @@ export class SyncPasses {
       onKept: (kept) => this.#tellKept(kept),
       signal,
     });
+  }
+
+  #tellWritten(pulled: string[]): void {
+    if (pulled.length === 0) return;
+    this.#log.info(`plans written in ${redactForLog(this.#host.homeDir())}: ${pulled.join(', ')}`);
   }
 
   /** Or steps that were ticked off here would be open again without a word. */

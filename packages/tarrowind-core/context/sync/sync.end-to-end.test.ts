@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -84,6 +84,7 @@ test('a file follows its plan through the feed, also after a channel was dropped
   await standIn.update('documents', plan.id, { body: 'Changed on the web' });
   await expect.poll(() => planText(plan)).toContain('Changed on the web');
   await expect.poll(() => log.lines).toContainEqual(expect.stringContaining('sync (realtime-event): pulled 1'));
+  expect(log.lines.at(-1)).toBe(`info plans written in ~/.claude: plans/${basename(planPath(plan))}`);
 
   await standIn.dropChannels({ table: 'plans' });
   await expect.poll(syncStatus).toMatchObject({ mode: 'polling' });

@@ -52,6 +52,16 @@ test('an edited topic file becomes exactly one new version, two quiet minutes la
   ]);
 });
 
+test('the log names the files that a pass wrote', async () => {
+  const { computer, coordinator, log } = await setUp();
+  computer.remember('one', fact(1));
+  await coordinator.syncNow();
+  const told = log.lines.filter((line) => line.startsWith('info'));
+  expect(told).toEqual([
+    expect.stringMatching(/^info feryl sync in .*: wrote \.claude\/rules\/vextal-shared-memory\.md/),
+  ]);
+});
+
 test.each(['a held lock', 'an outage'])('after %s the pass is tried again in five minutes', async (trouble) => {
   const { scene, computer, coordinator, reports } = await setUp();
   computer.remember('one', fact(1));

@@ -5,6 +5,7 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { sessionModeOf } from '../../engine/account/session-mode.ts';
 import type { FerylContext, FindFerylContext } from '../../engine/core.ts';
 import { readProjectChoices } from '../store/project-choices.ts';
@@ -153,7 +154,11 @@ export class Passes {
       const report = context ? await this.#pass(context, trigger, options) : null;
       if (context && report) {
         const { written = [], removed = [] } = report.delivery.result ?? {};
-        if (written.length + removed.length > 0) this.#inStep.clear();
+        if (written.length + removed.length > 0) {
+          this.#inStep.clear();
+          const files = [...written.map((path) => `wrote ${path}`), ...removed.map((path) => `removed ${path}`)];
+          log.info(`feryl sync in ${redactForLog(context.ferylRoot)}: ${files.join(', ')}`);
+        }
         const hasWorked = !report.dryRun && report.mode !== 'unknown';
         if (hasWorked) this.failure = undefined;
         if (hasWorked || this.#paused) this.#inStep.add(context.ferylRoot);

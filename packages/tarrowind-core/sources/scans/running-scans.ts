@@ -55,7 +55,7 @@ export class RunningScans {
   }
 
   async scan(sourceId: string, trigger: ScanTrigger): Promise<LocalSourceScanStatus> {
-    const { store, statuses, workerPath } = this.#around;
+    const { log, store, statuses, workerPath } = this.#around;
     if (trigger !== 'manual' && (await isLinkedElsewhere(store.requireSource(sourceId)))) {
       throw new Failure(UNEXPLAINED, 'The folder is linked to another project now.');
     }
@@ -84,6 +84,7 @@ export class RunningScans {
       await this.#drop(scan);
       throw error;
     }
+    log.info(`local scan of ${sourceId} started (${trigger})`);
     statuses.set(sourceId, status);
     void scan.worker.failure.then((failure) => this.#finishWorker(scan, failure));
     return { ...status };
@@ -93,6 +94,7 @@ export class RunningScans {
     const scan = this.#running.get(sourceId);
     if (!scan) throw new Failure(projectFailures.notScanning);
     scan.worker?.stop();
+    this.#around.log.info(`local scan of ${sourceId} cancelled`);
     await this.#end(scan, { phase: 'cancelled', message: 'Scan cancelled' });
     return { ...scan.status };
   }
@@ -154,7 +156,7 @@ export class RunningScans {
     if ('documents' in outcome) return this.#queue(scan, outcome);
 
     const error = scrubLocalPathError(outcome.error, scan.root);
-    this.#around.log.warn(`local scan failed: ${error}`);
+    this.#around.log.warn(`local scan of ${scan.job.sourceId} failed: ${error}`);
     if (SPOILED.includes(outcome.message)) this.#around.onSpoiled(scan.job.sourceId);
     await this.#end(scan, { phase: 'failed', message: outcome.message, error });
   }
@@ -168,8 +170,9 @@ export class RunningScans {
   }
 
   async #queue({ job, status }: RunningScan, { components, functions, documents }: ScanResult): Promise<void> {
-    const { store, onQueued } = this.#around;
+    const { log, store, onQueued } = this.#around;
     const { id, sourceId, payloadFile } = job;
+    log.info(`local scan of ${sourceId} ended: ${components} component(s), ${functions} function(s)`);
     this.#running.delete(sourceId);
     delete store.state.pendingJobs[id];
     store.state.queue[id] = { id, sourceId, payloadFile, components, functions, createdAt: new Date().toISOString() };

@@ -95,6 +95,22 @@ test.each([
   await expect.poll(queueFiles).toEqual([]);
 });
 
+test('the log tells when the scan of a source began and ended, without its folder', async () => {
+  const { coordinator, log, sourceId, root } = await linkedSource(HELD);
+  await coordinator.scan(sourceId);
+  expect(log.lines).toEqual([`info local scan of ${sourceId} started (manual)`]);
+  await coordinator.cancel(sourceId);
+  await coordinator.scan(sourceId);
+  rmSync(join(root, 'hold'));
+  await statusAtRest(coordinator, sourceId);
+  rmSync(root, { recursive: true });
+  await scanToRest(coordinator, sourceId);
+  const ends = log.lines.filter((line) => line.includes('local scan') && !line.includes('started'));
+  const end = (how: string) => expect.stringMatching(`^\\w+ local scan of ${sourceId} ${how}`);
+  expect(ends).toEqual([end('cancelled'), end('ended: 0 component'), end('failed')]);
+  expect(log.lines.join()).not.toContain(root);
+});
+
 test('a scan whose folder is gone says so', async () => {
   const { coordinator, sourceId, root } = await linkedSource();
   rmSync(root, { recursive: true });

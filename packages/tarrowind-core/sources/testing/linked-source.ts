@@ -12,9 +12,13 @@ import { LocalSourceCoordinator } from '../coordinator.ts';
 
 export const SCANNER = '/api/scanner/graph/local';
 
-export async function startCoordinator(workerPath = join(import.meta.dirname, 'held-worker.ts'), idleSeconds = 0) {
+export async function startCoordinator(
+  workerPath = join(import.meta.dirname, 'held-worker.ts'),
+  idleSeconds = 0,
+  log = recordingLogger(),
+) {
   const power = { systemIdleSeconds: () => idleSeconds, onBatteryPower: () => false };
-  const coordinator = new LocalSourceCoordinator(recordingLogger(), { workerPath, ...power });
+  const coordinator = new LocalSourceCoordinator(log, { workerPath, ...power });
   onTestFinished(() => coordinator.stop());
   await coordinator.start();
   return coordinator;
@@ -27,13 +31,14 @@ export async function link(coordinator: LocalSourceCoordinator, folder: string):
 
 /** Signed in at the stand-in, with a folder of these files linked to the first demo project. */
 export async function linkedSource(files: FolderContents = {}, workerPath?: string) {
+  const log = recordingLogger();
   const standIn = await startStandIn();
   await standIn.signIn();
-  const coordinator = await startCoordinator(workerPath);
+  const coordinator = await startCoordinator(workerPath, 0, log);
   const folder = temporaryFolder();
   writeFiles(folder, files);
   const { sourceId, root } = (await link(coordinator, folder))[0]!;
-  return { standIn, coordinator, sourceId, root };
+  return { standIn, coordinator, log, sourceId, root };
 }
 
 export async function statusAtRest(

@@ -1,6 +1,7 @@
 import { isContextChanged, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
 import { outsideRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
 import type { Ground } from '../access/ground.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';
@@ -76,6 +77,8 @@ export class Dispatcher {
 
   async #execute(run: NativeRun): Promise<void> {
     const { ground, authority, cliRuns, modelRuns } = this.#parts;
+    const agent = run.cli?.provider ?? run.request.models.map(({ model }) => model.model).join(', ');
+    ground.log.info(`agent: task ${run.snapshot.id.slice(0, 8)} starts with ${agent} in ${redactForLog(run.cwd)}`);
     try {
       const identity = await authority.current(run);
       await (run.cli ? cliRuns : modelRuns).execute(run, identity);

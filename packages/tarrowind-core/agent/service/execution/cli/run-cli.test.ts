@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { nativeCodeMessages, taskFailures } from '@tarrowind/shared/failures/tasks.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { FAMILY_VARIABLE } from '@tarrowind/shared/processes/process-family.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { cliEnvironment } from '../../../cli/environment.ts';
@@ -14,7 +15,7 @@ const OF_THE_SHELL = ['PWD', 'SHLVL', '_', '__CF_USER_TEXT_ENCODING'];
 
 describe.each(codingCliIds)('a task of %s', (provider) => {
   test('has exactly the allowed effects, in one process that sees nothing of the app, and is accounted once', async () => {
-    const { start, answer, ended, cwd, cli, taskPids, standIn } = await startCliAgent(provider);
+    const { start, answer, ended, cwd, cli, taskPids, standIn, log } = await startCliAgent(provider);
     process.env.VEXTAL_SECRET = 'secret';
     const runId = await start(
       'write: notes.md = text',
@@ -22,6 +23,8 @@ describe.each(codingCliIds)('a task of %s', (provider) => {
       'run: echo b >> declined',
       'say: Done.',
     );
+    const task = `info agent: task ${runId.slice(0, 8)}`;
+    expect(log.lines).toContain(`${task} starts with ${provider} in ${redactForLog(cwd)}`);
     expect((await answer(runId, 'allow')).action).toContain('allowed');
     expect((await answer(runId, 'deny')).action).toContain('declined');
 

@@ -3,6 +3,7 @@ import { ageOf } from '@tarrowind/shared/age.ts';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
@@ -132,6 +133,7 @@ async function readContracts(records: WorkspaceRecord[], accountId: string | und
   const contracts: WorkspaceContract[] = [];
   const failed: string[] = [];
   for (const record of records) {
+    if (!(await driveAnswers(record.root))) continue;
     try {
       const contract = await readWorkspaceContract(record);
       if (contract && (!accountId || contract.accountId === accountId)) contracts.push(contract);

@@ -1,6 +1,7 @@
 /** `workspaces.json`, the mirror of the registry's records. */
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
@@ -18,21 +19,24 @@ export class RegistryFile {
 
   /**
    * One record for each canonical root, or undefined when the file is missing or malformed. `outdated` says that the
-   * file spells a path otherwise than the records do.
+   * file spells a path otherwise than the records do. Those of the `silent` roots are as they are stored.
    */
-  async read(): Promise<{ records: WorkspaceRecord[]; outdated: boolean } | undefined> {
+  async read(): Promise<{ records: WorkspaceRecord[]; silent: Set<string>; outdated: boolean } | undefined> {
     const file = await readJsonFile(this.#path);
     if (!isRecord(file) || !isRecord(file.workspaces)) return undefined;
     const records = new Map<string, WorkspaceRecord>();
+    const silent = new Set<string>();
     let outdated = false;
     for (const [key, stored] of Object.entries(file.workspaces)) {
       if (!isRecord(stored)) continue;
-      const record = await canonicalRecord(key, stored);
+      const root = await canonicalPath(key);
+      if (root === undefined) silent.add(key);
+      const record = await canonicalRecord(key, stored, root ?? key);
       const twin = records.get(record.root);
       outdated ||= key !== record.root || stored.root !== record.root || stored.binding_root !== record.binding_root;
       if (!twin || Date.parse(record.last_seen_at) >= Date.parse(twin.last_seen_at)) records.set(record.root, record);
     }
-    return { records: [...records.values()], outdated };
+    return { records: [...records.values()], silent, outdated };
   }
 
   /** Writes the records as they are when its turn comes, so that one write serves all who wait for it. */
@@ -50,10 +54,13 @@ export class RegistryFile {
   }
 }
 
-async function canonicalRecord(key: string, stored: Record<string, unknown>): Promise<WorkspaceRecord> {
-  const [root, binding_root] = await Promise.all([
-    realpathOrResolved(key),
-    typeof stored.binding_root === 'string' ? realpathOrResolved(stored.binding_root) : null,
-  ]);
+async function canonicalRecord(key: string, stored: Record<string, unknown>, root: string): Promise<WorkspaceRecord> {
+  const holder = typeof stored.binding_root === 'string' ? stored.binding_root : null;
+  const binding_root = holder === key ? root : holder && ((await canonicalPath(holder)) ?? holder);
   return { ...stored, root, explicitly_bound: stored.explicitly_bound === true, binding_root } as WorkspaceRecord;
+}
+
+/** Undefined on a silent drive. */
+async function canonicalPath(path: string): Promise<string | undefined> {
+  return (await driveAnswers(path)) ? realpathOrResolved(path) : undefined;
 }

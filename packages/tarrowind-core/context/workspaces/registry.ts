@@ -16,7 +16,7 @@ import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { isLinkedWorktree, resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import { isImpossiblePath, isUnsafeWorkspaceRoot } from './allowed-roots.ts';
-import { claudeProjectRoots } from './claude-projects.ts';
+import { newClaudeProjectRoots } from './claude-projects.ts';
 import { collectGitRemotes, findGitRoot } from './git-origin.ts';
 import { hazardNotice } from './hazard-notice.ts';
 import { AccountProjects, bindingMtime, lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
@@ -249,7 +249,8 @@ export class WorkspaceRegistry {
     if (!stored) return false;
     for (const record of stored.records) {
       const isLinked = record.explicitly_bound || Boolean(record.project_id);
-      if (await mayRegister(record.root, isLinked)) this.#records.set(record.root, record);
+      const isKept = stored.silent.has(record.root) || (await mayRegister(record.root, isLinked));
+      if (isKept) this.#records.set(record.root, record);
     }
     const dropped = stored.records.length - this.#records.size;
     if (dropped > 0) this.#log.info(`dropped ${dropped} unlinked temporary workspace(s)`);
@@ -258,7 +259,7 @@ export class WorkspaceRegistry {
   }
 
   async #seedFromClaudeProjects(): Promise<void> {
-    const roots = (await claudeProjectRoots()).filter((root) => !this.#records.has(root));
+    const roots = await newClaudeProjectRoots(this.#records);
     if (roots.length === 0) return;
     for (const root of roots) this.#records.set(root, newRecord(root, 'claude-code', NEVER_SEEN));
     this.#log.info(`seeded ${roots.length} workspace(s) from ~/.claude.json`);

@@ -1,0 +1,48 @@
+import { statfs } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { SerialQueue } from '../async/serial-queue.ts';
+import { waitAtMost } from '../async/wait-at-most.ts';
+import { foldersUpward } from '../workspace/folders-upward.ts';
+
+/** For so long, a question may hold up those about other folders. */
+const SOON_MS = 100;
+/** With the two questions that it takes to find where the silence begins, that makes two seconds at most. */
+const PATIENCE_MS = 1700;
+
+/** By folder, what has not been answered soon, until it is. Each tells whether that was in time. */
+const silent = new Map<string, Promise<boolean>>();
+/** One at a time, or the folders of a silent drive would hold all threads before the first is known to be silent. */
+const questions = new SerialQueue();
+
+/**
+ * Whether the drive of a folder answers. A network drive that is away doesn't refuse a question about its files, but holds
+ * it, maybe for hours, and Node asks only four at once. So this comes before all others, each time anew. A silent folder is
+ * not gone: what is known of it stands.
+ */
+export async function driveAnswers(folder: string): Promise<boolean> {
+  const path = resolve(folder);
+  if (await questions.run(() => silent.size === 0 && answersSoon(path))) return true;
+  // Where the silence begins, it holds for all below, without another question.
+  for (const level of foldersUpward(path).reverse()) {
+    if (await questions.run(() => answersSoon(level))) continue;
+    if ((await silent.get(level)) === false) return false;
+  }
+  return true;
+}
+
+async function answersSoon(folder: string): Promise<boolean> {
+  if (silent.has(folder)) return false;
+  let hasAnswered = false;
+  // The drive itself is asked: what a folder is, the system may know from before.
+  const answer = statfs(folder)
+    .catch(() => {})
+    .then(() => {
+      hasAnswered = true;
+      silent.delete(folder);
+    });
+  await waitAtMost(SOON_MS, answer);
+  if (hasAnswered) return true;
+  const inTime = waitAtMost(PATIENCE_MS, answer).then(() => hasAnswered);
+  silent.set(folder, inTime);
+  return false;
+}

@@ -1,0 +1,48 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import { expect, test } from 'vitest';
+import { newRecord } from '../context/workspaces/records.ts';
+import { writeRemoteControlSettings } from '../devices/phone-access/settings.ts';
+import { callSocket } from '../engine/testing/call-socket.ts';
+import { modules } from './modules.ts';
+import { startEngine } from './testing/start-engine.ts';
+
+const [shop] = demo.projects;
+
+/** One linked project here, and six on a drive; Claude Code knows of a seventh. */
+async function setUp() {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  const at = (name: string) => join(homedir(), name);
+  const drive = at('drive');
+  const away = ['a', 'b', 'c', 'd', 'e', 'f'].map((name) => join(drive, name));
+  const ids = { account_id: demo.accountId, project_id: shop.id };
+  const files = { '.vextal/config.json': JSON.stringify(ids), 'CONTRACT.md': '# Be kind\n' };
+  const records = [...away, at('shop')].map((root, index) => {
+    writeFiles(root, files);
+    // The folder here was used first.
+    const last_seen_at = new Date(Date.now() - index * 60_000).toISOString();
+    return [root, { ...newRecord(root, 'codex', last_seen_at), ...ids, explicitly_bound: true, binding_root: root }];
+  });
+  writeFiles(homedir(), {
+    '.config/vextal/workspaces.json': JSON.stringify({ version: 1, workspaces: Object.fromEntries(records) }),
+    '.claude.json': JSON.stringify({ projects: { [join(drive, 'g')]: {} } }),
+  });
+  await writeRemoteControlSettings({ enabled: true, workspace_roots: [...away, at('shop')] });
+  return { standIn, drive, away, here: at('shop'), records: Object.fromEntries(records) };
+}
+
+test('the app starts while a drive is silent, and knows all its folders as before', async () => {
+  const { drive, here, records } = await setUp();
+  const { asked } = silence(drive);
+  const { engine } = await startEngine({ workspaces: modules.workspaces });
+  expect(await callSocket('session.report', { cwd: here, host: 'codex' })).toEqual({ registered: false });
+  const known = engine.services.workspaces.registry.list().filter(({ root }) => root !== here);
+  const { [here]: _, ...others } = records;
+  expect(Object.fromEntries(known.map((record) => [record.root, record]))).toEqual(others);
+  expect(asked.length).toBeLessThan(3);
+});

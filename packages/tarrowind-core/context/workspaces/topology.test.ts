@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
+import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { expect, test } from 'vitest';
 import { newRecord } from './records.ts';
@@ -49,4 +50,17 @@ test('a bound folder owns the checkouts inside it', async () => {
 
 test('a missing folder has a row too', async () => {
   expect(await rowOf(join(homedir(), 'gone'))).toMatchObject({ root_exists: false, git_topology: 'unknown' });
+});
+
+test('on a drive that does not answer, a folder is shown as it was last seen', async () => {
+  const { main, worktree } = checkoutWithWorktree(homedir());
+  await writeWorkspaceBinding(main, { account_id: 'a', project_id: 'p' });
+  const link = { explicitly_bound: true, binding_root: main, account_id: 'a', project_id: 'p' };
+  const records = [
+    { ...newRecord(main, 'codex'), ...link },
+    { ...newRecord(worktree, 'codex'), ...link, seen_as_worktree: true },
+  ];
+  const before = await Promise.all(records.map(workspaceRowOf));
+  silence(homedir());
+  expect(await Promise.all(records.map(workspaceRowOf))).toEqual(before);
 });

@@ -6,6 +6,7 @@ import type {
   WorkspaceRow,
   WorkspaceTopology,
 } from '@tarrowind/shared/app-records/workspaces.ts';
+import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import { isSameOrInside, samePath } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
@@ -33,14 +34,18 @@ export async function workspaceTopologyOf(folder: Folder): Promise<WorkspaceTopo
 
 /** A record with its topology, and with what the binding files say now in place of what was recorded. */
 export async function workspaceRowOf(record: WorkspaceRecord): Promise<WorkspaceRow> {
-  const { topology, localBinding } = await readWorkspaceTopology(record);
-  const { account_id, project_id } = localBinding ?? record;
   // A link in doubt lacks its account only while the service refuses that to the user.
   const isRefused = record.explicitly_bound && record.hazard !== 'none' && !record.account_id;
+  const hazard = isRefused ? 'no-access' : record.hazard;
+  if (!(await driveAnswers(record.root))) {
+    return { ...record, hazard, matched_by_clones: false, ...lastSeenTopology(record) };
+  }
+  const { topology, localBinding } = await readWorkspaceTopology(record);
+  const { account_id, project_id } = localBinding ?? record;
   const binding_root = localBinding?.root ?? null;
   return {
     ...record,
-    hazard: isRefused ? 'no-access' : record.hazard,
+    hazard,
     explicitly_bound: localBinding !== undefined,
     binding_root,
     account_id,
@@ -88,9 +93,24 @@ async function readWorkspaceTopology(
   return { topology: { ...place, binding_mode: bindingMode(place, localBinding, folder.project_id) }, localBinding };
 }
 
+/** As far as the record tells. A worktree without a link then stands by itself, as only the disk knows its main checkout. */
+function lastSeenTopology({ root, binding_root, project_id, seen_as_worktree }: WorkspaceRecord): WorkspaceTopology {
+  const owner = binding_root ?? root;
+  const place = {
+    canonical_root: root,
+    root_exists: true,
+    repository_root: seen_as_worktree ? owner : root,
+    owner_root: owner,
+    is_owner: samePath(root, owner),
+    is_git_worktree: seen_as_worktree === true,
+    git_topology: seen_as_worktree ? 'worktree' : 'main',
+  } as const;
+  return { ...place, binding_mode: bindingMode(place, binding_root ? { root: binding_root } : undefined, project_id) };
+}
+
 function bindingMode(
   place: Omit<WorkspaceTopology, 'binding_mode'>,
-  binding: LocalBinding | undefined,
+  binding: Pick<LocalBinding, 'root'> | undefined,
   projectId: string | null,
 ): BindingMode {
   if (!binding) return projectId ? 'automatic' : 'none';

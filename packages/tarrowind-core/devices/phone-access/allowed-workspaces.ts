@@ -1,6 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { Uuid } from '@tarrowind/shared/contracts/fields.ts';
+import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { MAX_FOLDERS } from './settings.ts';
 
@@ -15,6 +16,8 @@ export interface CandidateWorkspace {
 /** The service knows a folder by this id and its name, never by its path. */
 export interface AllowedWorkspace extends CandidateWorkspace {
   id: string;
+  /** Its drive does not answer, so nothing can begin there. What runs goes on. */
+  isSilent: boolean;
 }
 
 export function remoteWorkspaceId({ accountId, projectId, root }: Omit<CandidateWorkspace, 'name'>): string {
@@ -29,8 +32,14 @@ export async function allowedWorkspaces(
   const own = candidates
     .slice(0, MAX_FOLDERS)
     .filter((candidate) => candidate.accountId === accountId && Uuid.safeParse(candidate.projectId).success);
-  const inPlace = await Promise.all(own.map(({ root }) => isRealFolder(root).catch(() => false)));
-  return own.filter((_, at) => inPlace[at]).map((candidate) => ({ ...candidate, id: remoteWorkspaceId(candidate) }));
+  const found = await Promise.all(
+    own.map(async (candidate) => {
+      const isSilent = !(await driveAnswers(candidate.root));
+      const isInPlace = isSilent || (await isRealFolder(candidate.root).catch(() => false));
+      return isInPlace ? [{ ...candidate, id: remoteWorkspaceId(candidate), isSilent }] : [];
+    }),
+  );
+  return found.flat();
 }
 
 async function isRealFolder(root: string): Promise<boolean> {

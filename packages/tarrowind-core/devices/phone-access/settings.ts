@@ -4,6 +4,7 @@ import type { RemoteControlSettings } from '@tarrowind/shared/app-records/remote
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
+import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
@@ -44,8 +45,9 @@ export async function remoteControlEnabled(): Promise<boolean> {
 export async function remoteReportingAllowed(folder: string): Promise<boolean> {
   const { enabled, workspace_roots } = await readRemoteControlSettings();
   if (!enabled) return false;
-  const [real, ...roots] = await Promise.all(
-    [folder, ...workspace_roots].map((path) => realpath(path).catch(() => undefined)),
-  );
-  return real !== undefined && roots.includes(real);
+  const look = async (path: string) => ((await driveAnswers(path)) ? realpath(path).catch(() => undefined) : undefined);
+  const real = await look(folder);
+  if (real === undefined) return false;
+  // They were stored by their real paths, so the others matter only where one has become a link since.
+  return workspace_roots.includes(real) || (await Promise.all(workspace_roots.map(look))).includes(real);
 }

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { Traffic } from '@tarrowind/stand-ins/service/control/traffic.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -99,6 +100,22 @@ test('neither the worker token nor a lease nor a task is in any file', async () 
     .filter((entry) => entry.isFile() && !entry.name.endsWith('.tmp'))
     .map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8'));
   for (const secret of [...secrets, '# harbor']) expect([...files, JSON.stringify(log)].join()).not.toContain(secret);
+});
+
+test('while a drive is silent, its agents run on, none begins there, and the other folders have theirs', async () => {
+  const app = await startPhoneAccess();
+  const { phone, ended } = app;
+  const { cwd, workspace_id } = await app.addFolder('away');
+  const { task } = await longTask(app, { workspace_id });
+  silence(cwd);
+  expect(await ended(await phone.start('codex', 'say: here'))).toMatchObject({ status: 'idle' });
+  const refused = await phone.start('codex', 'say: there', { workspace_id });
+  expect([await ended(refused), await phone.texts(refused, 'error')]).toMatchObject([
+    { status: 'error' },
+    ['The local command could not be completed.'],
+  ]);
+  expect(await phone.task(task)).toMatchObject({ status: 'running' });
+  expect(await ended(await phone.stop(task))).toMatchObject({ status: 'interrupted' });
 });
 
 describe('a running agent is ended', () => {

@@ -55,6 +55,8 @@ export class RemoteCommandRunner {
     if (hasExpired(command)) throw new Error(TEXTS.expired);
     const workspaces = await allowed();
     const workspace = workspaceOf(command, workspaces);
+    // The whole app would wait for a program that it starts there.
+    if (workspace.isSilent && (kind === 'start' || kind === 'send')) throw new Error(TEXTS.failed);
     const provider = (kind === 'start' ? command.provider : sessions[session_id]?.provider) ?? 'codex';
     if (kind === 'start' || provider === 'codex') programOf(provider, agents);
     if (kind === 'start') await this.#createSession(command, provider, workspace, workspaces, agents);

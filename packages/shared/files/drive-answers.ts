@@ -30,6 +30,11 @@ export async function driveAnswers(folder: string): Promise<boolean> {
   return true;
 }
 
+/** Fails as where a file can't be read, for those who handle that already. */
+export async function assertDriveAnswers(folder: string): Promise<void> {
+  if (!(await driveAnswers(folder))) throw new Error(`The drive of ${folder} does not answer`);
+}
+
 async function answersSoon(folder: string): Promise<boolean> {
   if (silent.has(folder)) return false;
   let hasAnswered = false;

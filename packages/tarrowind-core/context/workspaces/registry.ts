@@ -9,6 +9,7 @@ import {
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -193,6 +194,8 @@ export class WorkspaceRegistry {
   async refreshLocalBindings(folders: string[]): Promise<WorkspaceRecord[]> {
     const spellingsByRoot = new Map<string, string[]>();
     for (const folder of folders) {
+      // The next cycle makes up for it.
+      if (!(await driveAnswers(folder))) continue;
       const root = await this.#canonical(folder);
       spellingsByRoot.set(root, [...(spellingsByRoot.get(root) ?? []), folder, resolve(folder)]);
     }

@@ -1,5 +1,6 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
+import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
@@ -71,7 +72,7 @@ export class RelayTick {
     for (const root of await roots.roots()) {
       if (sessions.stopped) return;
       const kept = this.#keptSession(root);
-      if (!this.#isDue(root) || (kept && !this.#wantsPoll(kept, polled))) continue;
+      if (!this.#isDue(root) || (kept && !this.#wantsPoll(kept, polled)) || !(await driveAnswers(root))) continue;
       const troubles = new Set<string>();
       const note: Note = (what) => (failure) => troubles.add(`devices: ${what} (${traceForLog(failure)})`);
       await withRequestMemo(() => this.#pollRoot(root, polled, note)).catch(note('a relay poll failed'));

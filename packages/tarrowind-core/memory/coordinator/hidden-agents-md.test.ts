@@ -3,6 +3,7 @@ import fs, { appendFileSync, closeSync, mkdirSync, openSync, readFileSync, rmSyn
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fact, SyncScene } from '../testing/sync-scene.ts';
 import { coordinatorOf } from '../testing/test-coordinator.ts';
@@ -119,15 +120,13 @@ test('Git ignores no AGENTS.md any more once the last worktree with memories is 
   await expect.poll(() => readFileSync(join(left, '.git/info/exclude'), 'utf8')).not.toContain('AGENTS.md');
 });
 
-test('a worktree whose drive does not answer holds up neither the app nor memory sync', async () => {
+test('drives that do not answer hold up neither the app nor memory sync, nor what a person writes elsewhere', async () => {
   const { computer, coordinator, left } = await setUp();
-  const drive = join(computer.home, 'drive');
-  const isAway = (path: unknown) => String(path).startsWith(drive);
-  const { lstat } = fs.promises;
-  const asked = vi
-    .spyOn(fs.promises, 'lstat')
-    .mockImplementation(((path: string, options: object) =>
-      isAway(path) ? new Promise(() => {}) : lstat(path, options)) as never);
+  // One comes before the others here, and one after them, in whichever order they are looked at.
+  const [away, zone] = ['away', 'zone'].map((name) => join(computer.home, name)) as [string, string];
+  for (const folder of [away, zone]) mkdirSync(join(folder, '.vextal'), { recursive: true });
+  git(left, 'worktree', 'add', '--quiet', join(zone, 'tree'));
+  const { asked } = silence(away, zone);
   const inStep = [vi.spyOn(fs, 'statSync'), vi.spyOn(fs, 'watch')];
   syncBuiltinESMExports();
   onTestFinished(() => {
@@ -135,8 +134,14 @@ test('a worktree whose drive does not answer holds up neither the app nor memory
     syncBuiltinESMExports();
   });
 
-  git(left, 'worktree', 'add', '--quiet', join(drive, 'tree'));
-  await expect.poll(() => asked.mock.calls.some(([path]) => isAway(path))).toBe(true);
-  expect(inStep.flatMap(({ mock }) => mock.calls.filter(([path]) => isAway(path)))).toEqual([]);
   expect(await coordinator.syncNow()).toMatchObject({ ok: true });
+  const file = join(WORKSPACE, 'AGENTS.md');
+  const current = join(computer.home, 'current');
+  writeFileSync(join(current, file), 'Use tabs.\n');
+  await expect.poll(() => git(current, 'ls-files', '-z', '--others', '--exclude-standard', file)).toBe(`${file}\0`);
+  computer.ferylRoot = join(left, WORKSPACE);
+  expect(await coordinator.syncNow()).toMatchObject({ ok: true });
+  const isAway = (path: unknown) => [away, zone].some((folder) => String(path).startsWith(folder));
+  expect(inStep.flatMap(({ mock }) => mock.calls.filter(([path]) => isAway(path)))).toEqual([]);
+  expect(asked.length).toBeLessThan(4);
 });

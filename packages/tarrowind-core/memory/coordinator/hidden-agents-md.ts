@@ -1,7 +1,7 @@
-import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { findHidingRepository, type HidingRepository } from '../delivery/hiding-repository.ts';
 import { AGENTS_FILE } from '../delivery/owned-files.ts';
@@ -52,12 +52,13 @@ export class HiddenAgentsMd {
   async #look(): Promise<void> {
     const known = await this.#find();
     const files = known.flatMap(agentsMdsOf);
-    // The app waits where a watch begins, and memory sync for a release. Neither is to wait for a drive that is away.
-    for (const file of files) await lstat(file).catch(() => {});
+    const watched: string[] = [];
+    // The app waits where a watch begins.
+    for (const file of files) if (await driveAnswers(file)) watched.push(file);
     if (this.#stopped) return;
     const worktrees = known.map(({ gitFolder }) => join(gitFolder, 'worktrees'));
     const projects = known.flatMap(({ gitFolder, checkouts }) => [gitFolder, ...checkouts]);
-    await this.#watch.follow(worktrees, files, projects);
+    await this.#watch.follow(worktrees, watched, projects);
     // Only now, or what came in between would be missed.
     const found = await this.#find();
     if (found.flatMap(agentsMdsOf).some((file) => !files.includes(file))) return this.#lookSoon();
@@ -77,8 +78,8 @@ export class HiddenAgentsMd {
     const found = new Map<string, HidingRepository>();
     const checkouts = new Set<string>();
     for (const folder of this.#folders) {
-      if (checkouts.has(folder)) continue;
       // Its drive may be away, and may be back after the next pass.
+      if (checkouts.has(folder) || !(await driveAnswers(folder))) continue;
       const repository = await findHidingRepository(folder).catch(() => undefined);
       if (repository) found.set(repository.gitFolder, repository);
       for (const checkout of repository?.checkouts ?? []) checkouts.add(checkout);

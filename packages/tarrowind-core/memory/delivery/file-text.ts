@@ -7,6 +7,7 @@ import { type FileHandle, lstat } from 'node:fs/promises';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import type { unusableIndex } from '@tarrowind/shared/failures/memory.ts';
+import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 
 const MOST_BYTES = 2 * 2 ** 20;
@@ -56,9 +57,10 @@ export async function readOpenFile(file: FileHandle): Promise<PathProbe> {
   return UTF16.test(text) ? { kind: 'unusable', reason: 'not saved as UTF-8' } : { kind: 'file', text, status };
 }
 
-/** Undefined also when a parent is no folder. */
+/** Undefined also when a parent is no folder. Fails on a silent drive, as where nothing can be read. */
 export async function statusOf(path: string): Promise<BigIntStats | undefined> {
   await restWhenDue();
+  await assertDriveAnswers(path);
   return lstat(path, { bigint: true }).catch(unlessMissing);
 }
 

@@ -5,6 +5,7 @@ import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
+import { startBody } from '../context/resolve-runs/testing/scripted-runs.ts';
 import { newRecord } from '../context/workspaces/records.ts';
 import { writeRemoteControlSettings } from '../devices/phone-access/settings.ts';
 import { callSocket } from '../engine/testing/call-socket.ts';
@@ -44,5 +45,41 @@ test('the app starts while a drive is silent, and knows all its folders as befor
   const known = engine.services.workspaces.registry.list().filter(({ root }) => root !== here);
   const { [here]: _, ...others } = records;
   expect(Object.fromEntries(known.map((record) => [record.root, record]))).toEqual(others);
+  expect(asked.length).toBeLessThan(3);
+});
+
+test('nothing waits for a drive that falls silent, and its folders are not taken for missing', async () => {
+  const { standIn, drive, away, here } = await setUp();
+  const { engine } = await startEngine({ workspaces: modules.workspaces });
+  const { registry, sync } = engine.services.workspaces;
+  await sync.syncNow('first');
+  const { asked } = silence(drive);
+
+  const shown = async () => {
+    const rows = await engine.projects.listWorkspaces();
+    return rows.map(({ root, root_exists, git_topology, binding_mode }) => [
+      root,
+      root_exists && git_topology !== 'unknown' && binding_mode,
+    ]);
+  };
+  const all = [...away, here].map((root) => [root, 'owner']);
+  expect(await shown()).toEqual(all);
+  expect(await callSocket('workspace.remote-reporting', { cwd: here })).toEqual({ allowed: true });
+  // Nor may an agent that is at work there keep the others from their hooks.
+  const there = { cwd: away[0], host: 'codex' };
+  await expect(callSocket('session.report', there)).rejects.toThrow('does not answer');
+  await expect(callSocket('resolve.start', startBody(there))).rejects.toThrow(/^5/);
+
+  await standIn.clearRequests();
+  writeFiles(here, { 'CONTRACT.md': '# Be kinder\n' });
+  await registry.proactiveCycle();
+  await sync.syncNow('second');
+  for (const path of ['/projects/resolve', '/workspace-contract/sync']) {
+    expect(await standIn.requests({ path })).toHaveLength(1);
+  }
+  const feryl = { enrolled: true, active: true, project_id: shop.id };
+  await standIn.update('accounts', demo.accountId, { feryl });
+  expect(await engine.memorySync.resolveFerylContext()).toMatchObject({ ferylRoot: here });
+  expect(await shown()).toEqual(all);
   expect(asked.length).toBeLessThan(3);
 });

@@ -1,3 +1,4 @@
+import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { fieldsOf, textsOf } from '@tarrowind/shared/json.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { apiBaseUrl, readAccountConfig } from '../../engine/account/account-config.ts';
@@ -74,6 +75,7 @@ export function createResolveContextProvider(
 
   return async (request) => {
     const { cwd, project_id } = request;
+    await assertDriveAnswers(cwd);
     const [config, found, status, workspaceSignals] = await Promise.all([
       configuration(),
       bindings.get(cwd, () => findWorkspaceBinding(cwd)),

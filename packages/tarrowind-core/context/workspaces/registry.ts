@@ -9,7 +9,7 @@ import {
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
+import { assertDriveAnswers, driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -230,6 +230,7 @@ export class WorkspaceRegistry {
 
   /** The checkout that a session's folder lies in, or the folder in that checkout that was linked by itself. */
   async #workspaceOf(folder: string): Promise<string> {
+    await assertDriveAnswers(folder);
     const [checkout, found] = await Promise.all([findGitRoot(folder), findWorkspaceBinding(folder)]);
     const isLinkedByItself = found && isSameOrInside(found.workspaceRoot, checkout);
     return this.#canonical(isLinkedByItself ? found.workspaceRoot : checkout);

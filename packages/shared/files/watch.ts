@@ -1,6 +1,12 @@
-import { watch as nodeWatch, type Stats, statSync, unwatchFile, watchFile } from 'node:fs';
+import { watch as nodeWatch, statSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { SerialQueue } from '../async/serial-queue.ts';
+import { driveAnswers } from './drive-answers.ts';
 import { isSameFile, isSameFolder } from './link-status.ts';
+
+const LOOK_MS = 500;
 
 export interface Watch {
   close(): void;
@@ -56,10 +62,35 @@ export function watch(
   };
 }
 
+/** By path, whom to tell of what is looked at. */
+const listenersOf = new Map<string, Set<() => void>>();
+/** One look after another: on a network drive that is away, each would hold a thread. */
+const looks = new SerialQueue();
+
 /** Hears within half a second that a file changed, or a name in a folder. It holds nothing, not even on Windows. */
 export function watchByLooking(path: string, onChange: () => void): Pick<Watch, 'close'> {
-  // Where nothing lies, Node says so once, which is no change.
-  const onLook = (now: Stats, before: Stats) => now.ctimeMs !== before.ctimeMs && onChange();
-  watchFile(path, { interval: 500, persistent: false }, onLook);
-  return { close: () => unwatchFile(path, onLook) };
+  const known = listenersOf.get(path);
+  const listeners = known ?? new Set();
+  const listener = () => onChange();
+  listeners.add(listener);
+  if (!known) void keepLooking(path, listeners);
+  return { close: () => listeners.delete(listener) };
+}
+
+async function keepLooking(path: string, listeners: Set<() => void>): Promise<void> {
+  listenersOf.set(path, listeners);
+  let before: number | undefined;
+  while (listeners.size > 0) {
+    const now = await looks.run(() => changeTimeOf(path));
+    if (before !== undefined && now !== undefined && now !== before) for (const tell of listeners) tell();
+    before = now ?? before;
+    await sleep(LOOK_MS, undefined, { ref: false });
+  }
+  listenersOf.delete(path);
+}
+
+/** 0 where nothing lies; undefined on a silent drive. */
+async function changeTimeOf(path: string): Promise<number | undefined> {
+  if (!(await driveAnswers(path))) return undefined;
+  return (await stat(path).catch(() => undefined))?.ctimeMs ?? 0;
 }

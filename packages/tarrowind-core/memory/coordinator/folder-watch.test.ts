@@ -1,8 +1,10 @@
 import fs, { appendFileSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
+import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { watchAsOnWindows } from '@tarrowind/shared/testing/windows-watches.ts';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { FolderWatch } from './folder-watch.ts';
 
 test('a folder is heard of when it is made, then three levels deep, also when it is made anew', async () => {
@@ -66,4 +68,28 @@ test('on Windows people can rename a project and what is around it, since nothin
   heard = false;
   await expect.poll(() => isHeard(() => appendFileSync(file, 'Use tabs.\n'))).toBe(true);
   expect(fs.watch).not.toHaveBeenCalled();
+});
+
+test('on Windows a silent drive with many files leaves threads to others, and they are heard of', async () => {
+  watchAsOnWindows();
+  const onWindows = await import('./folder-watch.ts');
+  const [drive, project] = [temporaryFolder(), temporaryFolder()];
+  const file = join(project, 'AGENTS.md');
+  const away = ['a', 'b', 'c', 'd', 'e'].map((name) => join(drive, name, 'AGENTS.md'));
+  const { asked } = silence(drive);
+  const byNode = vi.spyOn(fs, 'watchFile');
+  syncBuiltinESMExports();
+  let heard = false;
+  const watch = new onWindows.FolderWatch(() => {
+    heard = true;
+  });
+  onTestFinished(() => watch.follow([]));
+  await watch.follow([], [...away, file], [drive, project]);
+  const isHeard = () => {
+    appendFileSync(file, 'Use tabs.\n');
+    return heard;
+  };
+  await expect.poll(isHeard).toBe(true);
+  expect(asked.length).toBeLessThan(3);
+  expect(byNode).not.toHaveBeenCalled();
 });

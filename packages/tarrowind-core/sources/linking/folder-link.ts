@@ -1,5 +1,6 @@
 /** The link to its project that linking a source wrote into its folder. */
 import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
+import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { samePath } from '@tarrowind/shared/files/paths.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import {
@@ -16,9 +17,10 @@ export async function unbindSource({ root, accountId, projectId }: LocalSource):
 
 /**
  * Whether the folder has been linked to another project since. Without a link of its own it has not: `git clean` removes
- * that, and one of a folder above was never about this source.
+ * that, and one of a folder above was never about this source. Fails where nobody can tell.
  */
 export async function isLinkedElsewhere({ root, projectId }: LocalSource): Promise<boolean> {
+  await assertDriveAnswers(root);
   const link = await linkIn(root);
   return isUuid(link?.project_id) && link.project_id !== projectId;
 }

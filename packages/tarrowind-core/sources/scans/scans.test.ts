@@ -4,6 +4,7 @@ import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { workspaceBindingPath, writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
@@ -187,6 +188,16 @@ test('a scan that a kill interrupted is made again at the next start', async () 
   expect((await statusAtRest(restarted, sourceId)).phase).toBe('completed');
   expect(await standIn.read('scans')).toMatchObject([{ payload: { scan_meta: { trigger: 'retry' } } }]);
   expect(queueFiles()).toEqual([]);
+});
+
+test('a scan that a quit interrupted holds up no start while its drive is silent', async () => {
+  const { coordinator, sourceId, root } = await linkedSource(HELD);
+  await coordinator.scan(sourceId);
+  await coordinator.stop();
+  const { asked } = silence(root);
+  const restarted = await startCoordinator();
+  expect(restarted.list()).toMatchObject([{ sourceId }]);
+  expect(asked.length).toBeLessThan(3);
 });
 
 test('a payload waits out an outage and a restart, and arrives once', async () => {

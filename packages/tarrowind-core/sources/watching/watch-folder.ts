@@ -1,6 +1,8 @@
-/** Tells when a file that a scan would read was added, changed or removed, once it has rested for a second. */
-import { existsSync } from 'node:fs';
-import { lstat, readdir, stat } from 'node:fs/promises';
+/**
+ * Tells when a file that a scan would read was added, changed or removed, once it has rested for a second. It asks the disk
+ * in step: on a network drive that is away, that holds this thread, and none of those that all others share.
+ */
+import { existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { TreeWatch } from './tree-watch.ts';
 
@@ -67,16 +69,15 @@ export function watchFolder(root: string, onChange: () => void, onFailure: (erro
     },
   });
 
-  async function test(): Promise<void> {
-    const changes = await Promise.all([...waiting].map(([path, seen]) => hasSettledAsChange(path, seen)));
+  function test(): void {
+    const changes = [...waiting].map(([path, seen]) => hasSettledAsChange(path, seen));
     timer = waiting.size > 0 ? setTimeout(test, TESTED_EVERY_MS) : undefined;
     if (changes.includes(true)) onChange();
   }
 
-  async function hasSettledAsChange(path: string, seen: Seen): Promise<boolean> {
+  function hasSettledAsChange(path: string, seen: Seen): boolean {
     // The root itself may have become a link, to where the project lies now.
-    const status = await (path ? lstat : stat)(join(root, path)).catch(() => undefined);
-    if (waiting.get(path) !== seen) return false;
+    const status = statusOf(join(root, path), path ? lstatSync : statSync);
     const stamp = `${status?.size} ${status?.mtimeMs}`;
     if (stamp !== seen.stamp) waiting.set(path, { stamp, since: performance.now() });
     if (stamp !== seen.stamp || performance.now() - seen.since < SETTLED_AFTER_MS) return false;
@@ -95,12 +96,22 @@ export function watchFolder(root: string, onChange: () => void, onFailure: (erro
   };
 }
 
-async function holdsFilesThatCount(folder: string): Promise<boolean> {
-  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-    if (isIgnored(entry.name)) continue;
-    if (entry.isDirectory() ? await holdsFilesThatCount(join(folder, entry.name)) : counts(entry.name)) return true;
+function statusOf(path: string, ask: (path: string) => Stats): Stats | undefined {
+  try {
+    return ask(path);
+  } catch {
+    return undefined;
   }
-  return false;
+}
+
+function holdsFilesThatCount(folder: string): boolean {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+      .filter(({ name }) => !isIgnored(name))
+      .some((entry) => (entry.isDirectory() ? holdsFilesThatCount(join(folder, entry.name)) : counts(entry.name)));
+  } catch {
+    return false;
+  }
 }
 
 function isIgnored(name: string): boolean {

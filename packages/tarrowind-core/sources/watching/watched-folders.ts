@@ -1,5 +1,6 @@
 import { Worker } from 'node:worker_threads';
 import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
+import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { scrubLocalPathError } from '../scrub-local-path.ts';
 import type { WatchNews, WatchOrder } from './watching-thread.ts';
@@ -34,7 +35,8 @@ export class WatchedFolders {
     const thread = this.#thread;
     this.#thread = undefined;
     this.#roots.clear();
-    await thread?.terminate();
+    // It may hang on a network drive that is away.
+    await waitAtMost(1000, thread?.terminate());
   }
 
   #startThread(): void {

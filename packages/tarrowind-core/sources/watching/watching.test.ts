@@ -1,9 +1,11 @@
 import { renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { Worker } from 'node:worker_threads';
 import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
@@ -184,4 +186,24 @@ test.each([
   await vi.advanceTimersByTimeAsync(120 * MINUTE);
   expect(tries.slice(refusals)).toEqual([minute]);
   await store.settled();
+});
+
+test('a change just before the drive falls silent is looked at in the thread that watches, not in those that all share', async () => {
+  const root = temporaryFolder();
+  const onChange = vi.fn();
+  onTestFinished(watchFolder(root, onChange, () => {}));
+  const { asked } = silence(root);
+  writeFiles(root, { 'a.ts': '', 'src/b.ts': '' });
+  await expect.poll(() => onChange).toHaveBeenCalled();
+  expect(asked).toEqual([]);
+});
+
+test('the app ends although the thread that watches hangs on a silent drive', async () => {
+  const end = vi.spyOn(Worker.prototype, 'terminate').mockReturnValue(new Promise(() => {}));
+  const watched = new WatchedFolders(recordingLogger(), () => {});
+  watched.watch({ sourceId: 's', root: temporaryFolder(), autoRefresh: true } as LocalSource);
+  await watched.close();
+  const [thread] = end.mock.contexts as Worker[];
+  end.mockRestore();
+  await thread!.terminate();
 });

@@ -240,21 +240,31 @@ describe('agents that start together', () => {
       await memorySync.feryl.previewHost('windsurf');
       return passes - before;
     };
+    /** Answers what ends the pass that an agent brings about there. */
+    const holdUpPassIn = async (root: string) => {
+      const pass = Promise.withResolvers<undefined>();
+      const asked = vi.spyOn(engine.privateMode, 'currentLevel').mockReturnValueOnce(pass.promise);
+      await startAgentsIn(root);
+      await expect.poll(() => asked).toHaveBeenCalled();
+      return () => pass.resolve(undefined);
+    };
     const tells = (root: string) => JSON.stringify(readFiles(root, /^\.git|feryl-agents/)).includes(text);
     await passesAfterStartIn(first!);
-    return { standIn, engine, first: first!, clones, main, worktree, text, startAgentsIn, passesAfterStartIn, tells };
+    const [document] = await standIn.read('documents', { source: 'sync', body: text });
+    const forget = () => memorySync.feryl.forget({ key: String(document?.custom?.vextal_note_key) });
+    const agents = { startAgentsIn, passesAfterStartIn, holdUpPassIn };
+    return { standIn, engine, first: first!, clones, main, worktree, ...agents, tells, forget };
   }
   const stateIn = (root: string) => readFiles(root, /^\.git/)['.vextal/feryl-agents.json'];
 
   test('all learn what is shared, and lose what was forgotten, until all are in step; the latest comes last', async () => {
-    const { standIn, engine, first, clones, main, worktree, text, passesAfterStartIn, tells } = await setUp();
+    const { engine, first, clones, main, worktree, passesAfterStartIn, tells, forget } = await setUp();
     const roots = [first, ...clones, main, worktree];
     const { feryl } = engine.memorySync;
     await passesAfterStartIn(...roots);
     expect(roots.filter(tells)).toEqual(roots);
 
-    const [document] = await standIn.read('documents', { source: 'sync', body: text });
-    await feryl.forget({ key: String(document?.custom?.vextal_note_key) });
+    await forget();
     await passesAfterStartIn(...roots);
     expect(roots.filter(tells)).toEqual([]);
     await passesAfterStartIn(...roots);
@@ -268,17 +278,26 @@ describe('agents that start together', () => {
   });
 
   test('learn nothing in a checkout that was linked elsewhere while its pass waited', async () => {
-    const { engine, clones, main, startAgentsIn, passesAfterStartIn, tells } = await setUp();
-    const pass = Promise.withResolvers<undefined>();
-    const asked = vi.spyOn(engine.privateMode, 'currentLevel').mockReturnValueOnce(pass.promise);
-    await startAgentsIn(main);
-    await expect.poll(() => asked).toHaveBeenCalled();
+    const { engine, clones, main, startAgentsIn, passesAfterStartIn, holdUpPassIn, tells } = await setUp();
+    const endPass = await holdUpPassIn(main);
     await startAgentsIn(...clones);
     await engine.links.linkWorkspace(clones[0]!, demo.accountId, tides.id);
-    pass.resolve(undefined);
+    endPass();
     await passesAfterStartIn(main);
     expect([...clones, main].map(tells)).toEqual([false, true, true]);
     expect(stateIn(clones[0]!)).toBeUndefined();
+  });
+
+  test('learn nothing that a person forgets during their passes', async () => {
+    const { clones, main, startAgentsIn, passesAfterStartIn, holdUpPassIn, tells, forget } = await setUp();
+    const endPass = await holdUpPassIn(main);
+    await startAgentsIn(...clones);
+    const forgotten = forget();
+    endPass();
+    await forgotten;
+    await passesAfterStartIn();
+    expect([main, ...clones].map(stateIn)).not.toContain(undefined);
+    expect([main, ...clones].filter(tells)).toEqual([]);
   });
 
   test('bring about no pass in a worktree of a linked checkout, nor in one that merely came into sight', async () => {

@@ -135,7 +135,10 @@ export class Passes {
       // Noted again, it has a later turn: the latest checkout comes last.
       if (this.#schedule.stopped || this.#notes.get(ferylRoot) !== note) return;
       if (this.#inStep.has(ferylRoot)) await this.#noticeEndOfPause();
-      if (!this.#inStep.has(ferylRoot)) await this.runOnce('auto', 'checkout', { checkout: ferylRoot });
+      const isDue = !this.#inStep.has(ferylRoot) && !this.#signal.aborted;
+      if (isDue) await this.runOnce('auto', 'checkout', { checkout: ferylRoot });
+      // What a person has decided meanwhile does not wait for this checkout, and holds there too.
+      if (this.#signal.aborted) this.noteCheckout(ferylRoot);
     });
   }
 

@@ -315,12 +315,16 @@ describe('agents that start together', () => {
     expect(tells(worktree)).toBe(true);
   });
 
-  test('all learn what is shared once the service can say of which project their new checkouts are', async () => {
+  test.each([
+    ['can say of which project their new checkouts are', '/projects/resolve'],
+    ['answers again', '/feryl'],
+  ])('all learn what is shared once the service %s', async (_, path) => {
     const { standIn, engine, clones, passesAfterStartIn, tells } = await setUp();
-    await standIn.fault({ path: '/projects/resolve', status: 503 });
+    await standIn.fault({ path, status: 503 });
     await passesAfterStartIn(...clones);
-    expect(clones.map(stateIn)).toEqual([undefined, undefined]);
+    expect(clones.filter(tells)).toEqual([]);
     await standIn.clearFaults();
+    await engine.memorySync.feryl.syncNow();
     await engine.services.workspaces.registry.proactiveCycle();
     await expect.poll(() => clones.map(tells)).toEqual([true, true]);
   });

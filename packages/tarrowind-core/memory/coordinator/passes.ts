@@ -58,6 +58,8 @@ export class Passes {
   #lackedContext = false;
   /** The last note of each checkout. */
   readonly #notes = new Map<string, symbol>();
+  /** Where an outage or another program held up an agent's pass, until one has worked in the latest checkout. */
+  readonly #heldUp = new Set<string>();
   /** The checkouts that had a pass since anything changed, and since the last regular one. */
   readonly #inStep = new Set<string>();
   /** Whose mode let the last pass only look. Once that is off, no checkout is in step any more. */
@@ -165,13 +167,18 @@ export class Passes {
         const hasWorked = !report.dryRun && report.mode !== 'unknown';
         if (hasWorked) this.failure = undefined;
         if (hasWorked || this.#paused) this.#inStep.add(context.ferylRoot);
+        if (hasWorked && !checkout) {
+          // The latest comes last here too, if there is news by then.
+          for (const root of [...this.#heldUp, context.ferylRoot]) this.noteCheckout(root);
+          this.#heldUp.clear();
+        }
       }
       await this.#renewWatches(report?.mode === 'none' ? undefined : context);
       if (!report) return null;
 
       const { mode, writes, blocked } = report;
       log.debug(`feryl sync (${trigger}/${reason}): mode=${mode} written=${writes.written} blocked=${blocked ?? '-'}`);
-      if (blocked === 'status_unavailable') this.#schedule.scheduleRetry();
+      if (blocked === 'status_unavailable') this.#tryAgain(checkout);
       if (mode === 'feryl' || mode === 'paid') {
         this.lastReport = report;
         onReport?.(report);
@@ -180,11 +187,16 @@ export class Passes {
     } catch (failure) {
       const isBusy = failure instanceof FerylSyncBusyError;
       this.failure = isBusy ? failure.sentence : told(log, 'feryl sync failed', failure);
-      this.#schedule.scheduleRetry();
+      this.#tryAgain(isBusy ? checkout : undefined);
       return null;
     } finally {
       this.#running = false;
     }
+  }
+
+  #tryAgain(checkout: string | undefined): void {
+    if (checkout) this.#heldUp.add(checkout);
+    this.#schedule.scheduleRetry();
   }
 
   /** A pass that already waits will see whatever this one would have. */

@@ -3,11 +3,13 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
+import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
 import { press } from '../../app/testing/user-steps.ts';
-import { checkoutAtHome } from '../../packages/tarrowind-core/context/workspaces/testing/folders.ts';
+import { addOrigin, checkoutAtHome } from '../../packages/tarrowind-core/context/workspaces/testing/folders.ts';
 import { AT_LOGIN, launch, strayFailures, trayLines } from './testing/journey.ts';
 
 test('someone with more memories than fit chooses among them, and deletes one only on purpose', async () => {
@@ -77,6 +79,19 @@ test('someone with more memories than fit chooses among them, and deletes one on
   await press(manager, 'Sync now');
   await press(manager, 'Allow sharing');
   await expect.poll(written).toMatch(/^Use tabs\.\nMind the tides\.\n.+Topic/s);
+
+  // Agents that start together in other checkouts all find the memories there.
+  const { main, worktree } = checkoutWithWorktree(homedir());
+  addOrigin(main, projects[0].remote);
+  const checkouts = [
+    checkoutAtHome('shop-2', projects[0].remote),
+    main,
+    worktree,
+    checkoutAtHome('shop-3', projects[0].remote),
+  ];
+  await Promise.all(checkouts.map((cwd) => tarrowindRequest('session.report', { cwd, host: 'claude-code' })));
+  const tells = (folder: string) => JSON.stringify(readFiles(folder, /^\.git|feryl-agents/)).includes('Topic');
+  await expect.poll(() => checkouts.filter(tells)).toEqual(checkouts);
   expect([app.output, strayFailures(app)]).toEqual(['', []]);
 });
 

@@ -12,6 +12,7 @@ import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-i
 import { describe, expect, test, vi } from 'vitest';
 import { addOrigin, checkoutAtHome } from '../../context/workspaces/testing/folders.ts';
 import { callSocket } from '../../engine/testing/call-socket.ts';
+import { acquireMemorySyncLock } from '../../memory/store/workspace-lock.ts';
 import type { Engine } from '../engine.ts';
 import { modules } from '../modules.ts';
 import { startEngine } from '../testing/start-engine.ts';
@@ -327,5 +328,16 @@ describe('agents that start together', () => {
     await engine.memorySync.feryl.syncNow();
     await engine.services.workspaces.registry.proactiveCycle();
     await expect.poll(() => clones.map(tells)).toEqual([true, true]);
+  });
+
+  test('learn what is shared once another program lets go of their checkout', async () => {
+    const { engine, clones, startAgentsIn, passesAfterStartIn, tells } = await setUp();
+    const lock = await acquireMemorySyncLock(clones[0]!);
+    await startAgentsIn(clones[0]!);
+    await passesAfterStartIn(clones[1]!);
+    expect(clones.map(tells)).toEqual([false, true]);
+    await lock.release();
+    await engine.memorySync.feryl.syncNow();
+    await expect.poll(() => tells(clones[0]!)).toBe(true);
   });
 });

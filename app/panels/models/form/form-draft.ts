@@ -112,10 +112,10 @@ export function withCheckedConnection(draft: FormDraft, connection: ListedEndpoi
   return withModelFacts({ ...draft, connection, model: draft.model || (only?.id ?? '') });
 }
 
-/** Whether something was typed that the connection does not have. An approval drops spaces, and slashes at the end. */
+/** Whether something was typed that the connection does not have. */
 export function isEdited(draft: FormDraft): boolean {
   const listed = entriesOf(draft.connection);
-  const typed = { ...draft, name: draft.name.trim(), baseUrl: draft.baseUrl.trim().replace(/\/+$/, '') };
+  const typed = { ...draft, name: draft.name.trim(), baseUrl: asApproved(draft.baseUrl) };
   return Object.entries(listed).some(([name, value]) => typed[name as keyof ConnectionEntries] !== value);
 }
 
@@ -163,12 +163,18 @@ function withFittingPrices(draft: FormDraft, before: FormDraft): FormDraft {
   return { ...draft, inputPrice: fitting(draft.inputPrice), outputPrice: fitting(draft.outputPrice) };
 }
 
+/** An approval drops spaces, and slashes at the end. */
+function asApproved(baseUrl: string): string {
+  return baseUrl.trim().replace(/\/+$/, '');
+}
+
 /**
  * A model server of one's own, like those of the local presets. Who charges for a model asks for a key, but a gateway
  * holds that itself. So other software is free only where the search finds it, or if the person says that all runs there.
  */
 function isFree({ kind, baseUrl, noKey, privateNetwork, localInference }: ConnectionEntries): boolean {
-  const mayBeGateway = kind === 'openai-compatible' && baseUrl !== localModelBases.other && !localInference;
+  const isWhereFound = asApproved(baseUrl) === localModelBases.other;
+  const mayBeGateway = kind === 'openai-compatible' && !isWhereFound && !localInference;
   return kind !== 'provider' && !mayBeGateway && noKey && privateNetwork;
 }
 

@@ -70,6 +70,7 @@ describe('what follows from an edit', () => {
   const other = { ...localServer, ...usual };
   const gateway = { ...other, baseUrl: 'http://10.0.0.5:4000/v1' };
   const own = withConnectionEdit(draftOf(undefined, gateway), { localInference: true });
+  const typedWithSlash = { ...draftOf(undefined, { ...other, baseUrl: `${other.baseUrl}/` }), inputPrice: '3' };
   test.each<[string, FormDraft, string, string]>([
     ['comes with a server that was found', withConnection(draftOf(), localServer), '0', '0'],
     ['comes with one of any other software', withConnection(draftOf(), other), '0', '0'],
@@ -84,6 +85,7 @@ describe('what follows from an edit', () => {
     ['goes with the address', withConnectionEdit(preset, { baseUrl: 'https://models.example.com/v1' }), '', ''],
     ['goes when a key is needed', withConnectionEdit(preset, { noKey: false }), '', ''],
     ['replaces no price that was typed for it', withConnection(typedHere, localServer), '0.2', '0'],
+    ['replaces none when an approval drops a slash of the address', withConnection(typedWithSlash, other), '3', ''],
     ['stays where it was typed for a provider', withConnection(typedThere, provider), '0', '0'],
   ])('the zero price of a local server %s', (_what, { inputPrice, outputPrice }, input, output) => {
     expect([inputPrice, outputPrice]).toEqual([input, output]);

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
+import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { keepBindingOutOfGit } from '@tarrowind/shared/workspace/binding.ts';
 import { type AccountProjects, lookUpWorkspace, type WorkspaceLookup, type WorkspaceRecords } from './lookup.ts';
@@ -61,7 +62,7 @@ export class RefreshCycle {
   }
 
   async #pruneIfDue(record: WorkspaceRecord): Promise<void> {
-    const why = whyPruned(record);
+    const why = await whyPruned(record);
     if (!why) return;
     this.#log.info(`pruning vanished workspace ${record.root} (${why})`);
     await this.#findings.vanished(record.root);
@@ -81,9 +82,11 @@ export class RefreshCycle {
   }
 }
 
-function whyPruned(record: WorkspaceRecord): string | undefined {
+async function whyPruned(record: WorkspaceRecord): Promise<string | undefined> {
   if (AGENT_WORKTREE.test(record.root)) return 'ephemeral agent worktree';
   // The tray would ask for its review, and Projects leaves it out. A linked one stays, for its drive may be away.
-  if (record.seen_as_worktree && !record.explicitly_bound && !record.project_id) return 'unlinked worktree';
+  const isUnlinkedWorktree = record.seen_as_worktree && !record.explicitly_bound && !record.project_id;
+  // Projects still shows one that is only out of reach.
+  if (isUnlinkedWorktree && (await isMissing(record.root).catch(() => false))) return 'unlinked worktree';
   return Date.now() - Date.parse(record.last_seen_at) > PRUNE_AFTER_MS ? 'missing for over a week' : undefined;
 }

@@ -237,19 +237,22 @@ describe('the cycle', () => {
     expect(roots()).toEqual([recent, app, later]);
   });
 
-  test('drops a deleted worktree at once, but not one that is linked, whose drive may be away', async () => {
+  test('drops a deleted worktree at once, but not one that is linked or out of reach, whose drive may be away', async () => {
     const [unlinked, linked, matched, checkout] = ['unlinked', 'linked', 'matched', 'checkout'].map((name) =>
       join(homedir(), name),
     );
+    const unreachable = join(homedir(), 'loop', 'app');
+    symlinkSync('loop', join(homedir(), 'loop'));
     store({
       [unlinked!]: { seen_as_worktree: true },
+      [unreachable]: { seen_as_worktree: true },
       [linked!]: { seen_as_worktree: true, explicitly_bound: true },
       [matched!]: { seen_as_worktree: true, project_id: shop.id },
       [checkout!]: {},
     });
     const { registry, roots } = makeRegistry();
     await registry.proactiveCycle();
-    expect(roots()).toEqual([linked, matched, checkout]);
+    expect(roots()).toEqual([unreachable, linked, matched, checkout]);
   });
 
   test('resolves the folders once for each sign-in, be it the first or another person’s', async () => {

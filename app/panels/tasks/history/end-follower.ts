@@ -29,6 +29,8 @@ export class EndFollower {
   visit(place: Element): void {
     this.comeBack();
     place.scrollIntoView({ block: 'nearest' });
+    // In a low window the whole screen scrolls, and would take the field away from under the typing.
+    document.querySelector('textarea:focus')?.scrollIntoView({ block: 'nearest' });
     this.#isVisiting = true;
   }
 

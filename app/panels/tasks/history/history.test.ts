@@ -173,5 +173,13 @@ describe('the conversation', () => {
 
     await poll(running);
     await expect.poll(distanceToEnd).toBe(0);
+
+    // In a magnified window the whole screen scrolls, but not the field away from under the typing.
+    await page.setViewportSize({ width: 640, height: 446 });
+    await taskBox.focus();
+    await poll({ ...running, approval: approvalOf('b') });
+    await button('Approve once').waitFor();
+    const bottom = () => taskBox.evaluate((box) => box.getBoundingClientRect().bottom);
+    expect(await bottom()).toBeCloseTo(446, 0);
   });
 });

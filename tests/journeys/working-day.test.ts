@@ -7,6 +7,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { TrayIcons } from '../../app/shell/tray/icon.ts';
 import type { LaunchedApp } from '../../app/testing/launch-app.ts';
+import { goTo } from '../../app/testing/user-steps.ts';
 import { managerContract } from '../../app/windows/bridge/contracts.ts';
 import { MODE_NAMES } from '../../app/windows/bridge/records/active-private-mode.ts';
 import { membersOf } from '../../app/windows/bridge/wiring.ts';
@@ -115,6 +116,7 @@ async function followPrivateMode(app: LaunchedApp, standIn: StandIn, manager: Pa
     await expect.poll(() => trayLines(app)).toContain(`Mode: ${mode}`);
     await manager.getByRole('radio', { name: mode, checked: true }).waitFor();
   }
+  await choosePrivateByKeyboard(app, manager);
 
   await setAtService('private', 120_000);
   await expect.poll(() => placesThatShow('private')).toEqual(['banner', 'home', 'ring', 'toolTip', 'menu']);
@@ -126,6 +128,17 @@ async function followPrivateMode(app: LaunchedApp, standIn: StandIn, manager: Pa
   await expect.poll(() => placesThatShow('read_only')).toEqual([]);
   expect(trayLines(app)).toContain('Mode: Normal');
   await standIn.start();
+}
+
+/** The keys pass Read-only on their way, and must not put it on. */
+async function choosePrivateByKeyboard(app: LaunchedApp, manager: Page): Promise<void> {
+  await goTo(manager, 'Settings');
+  await manager.getByRole('combobox', { name: /^Private and read-only mode/ }).focus();
+  for (const key of ['ArrowDown', 'ArrowDown', 'End', 'Enter']) await manager.keyboard.press(key);
+  await expect.poll(() => trayLines(app)).toContain('Mode: Private');
+  expect(JSON.stringify(app.desktop.asked())).not.toContain('Mode: Read-only');
+  await app.desktop.clickTray('Normal');
+  await goTo(manager, 'Home');
 }
 
 async function crashAndReopen(app: LaunchedApp, manager: Page): Promise<void> {

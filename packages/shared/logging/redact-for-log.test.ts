@@ -17,6 +17,7 @@ test.each([
     'http://ann:p@ss?#@proxy:8080/a@1 git+ssh://git@[::1]/x',
     'http://<redacted>@proxy:8080/a@1 git+ssh://<redacted>@[::1]/x',
   ],
+  ["input: 'http://ann:p/ss@proxy:8080' file://c:/a@1", "input: 'http://<redacted>@proxy:8080' file://c:/a@1"],
   [`key sk-ant-${'a'.repeat(20)}`, 'key [REDACTED-anthropic-key]'],
   ['password: -----BEGIN PRIVATE KEY-----\nMIIE\n-----END PRIVATE KEY----- ok', 'password: <redacted> ok'],
   ['  two\n\tlines ', 'two lines'],

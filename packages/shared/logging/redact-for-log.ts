@@ -5,8 +5,11 @@ import { redactSecrets } from '../text/redact-secrets.ts';
 
 const POSIX_HOME = /\/(?:Users|home)\/[^/\s'"]+/g;
 const WINDOWS_HOME = /[A-Za-z]:\\Users\\[^\\\s'"]+/g;
-/** Up to the last "@" before the path, since a password may hold one too. */
-const ADDRESS_LOGIN = /:\/\/[^\s/]*@/g;
+/**
+ * Up to the last "@" before the path, since a password may hold one too. One with a "/" makes an address invalid, and
+ * programs then quote it whole: no port follows its first colon.
+ */
+const ADDRESS_LOGIN = /:\/\/(?:[^\s/]*|[^\s/:@[]+:(?!\d*\/)[^\s@]{1,200})@/g;
 /** The domain is optional so that a long word without one is passed once, not once for each of its letters. */
 const WORD_OR_EMAIL = /[\w.%+-]+(@(?:[A-Za-z0-9-]+\.)+[A-Za-z]{2,})?/g;
 /** So are the later segments, or each "eyJ" in a long word would search the word anew. */

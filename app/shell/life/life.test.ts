@@ -128,8 +128,9 @@ test('a quit while the engine starts keeps the sign-in that is being renewed, an
 });
 
 test('without a browser that works the app runs, serves and says why a window did not open', async () => {
+  await (await startStandIn()).signIn();
   const programs = temporaryFolder();
-  writeFileSync(join(programs, 'chromium'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+  writeFileSync(join(programs, 'chromium'), '#!/bin/sh\necho No sandbox >&2\nexit 1\n', { mode: 0o755 });
   const app = launch({ env: { PATH: programs } });
   await app.started();
   const box = `Could not open Tarrowind\n${desktopFailures.browserFails}\n`;
@@ -137,6 +138,9 @@ test('without a browser that works the app runs, serves and says why a window di
   await app.desktop.clickTray();
   await expect.poll(() => app.output).toBe(box + box);
   expect(app.log()).toContain('primary window request failed');
+  await app.desktop.clickTray('Remember something…');
+  await expect.poll(() => app.output).toBe(box + box + box);
+  await expect.poll(() => app.log()).toMatch(/window transition failed: .*chromium said: No sandbox/);
   expect(await app.status()).toMatchObject({ pid: app.process.pid });
 });
 

@@ -32,7 +32,7 @@ export function openOnboardingWindow(shell: Shell): Promise<void> {
 export function reportWindowFailure({ desktop, log, shutdown }: Shell, failure: unknown): void {
   // A quit closes the window that was being opened; that is no news to the user.
   if (shutdown) return;
-  log.error('Tarrowind window transition failed');
+  log.error(`Tarrowind window transition failed: ${redactForLog(failure)}`);
   const text = sentenceOf(failure) ?? String(fieldsOf(failure).message ?? 'Please try again.');
   void desktop.dialogs.showError('Could not open Tarrowind', text);
 }

@@ -40,8 +40,7 @@ export class RunningBrowser {
       return browser;
     } catch (cause) {
       await browser.process.end();
-      const message = `${errorMessage(cause)} (${browser.process.lastWords})`;
-      throw new Failure(desktopFailures.browserFails, message, { cause });
+      throw browser.#failure(cause);
     }
   }
 
@@ -122,8 +121,14 @@ export class RunningBrowser {
     } catch (cause) {
       // Any other failure only means that the page has gone again.
       if (!errorMessage(cause).endsWith('Not allowed')) return;
-      this.#expected?.reject(new Failure(desktopFailures.browserFails, undefined, { cause }));
+      this.#expected?.reject(this.#failure(cause));
     }
+  }
+
+  /** Support reads the message in the log, where it has to tell which browser that was, and why. */
+  #failure(cause: unknown): Failure {
+    const message = `${errorMessage(cause)} (${this.process.lastWords})`;
+    return new Failure(desktopFailures.browserFails, message, { cause });
   }
 
   #attached({ sessionId, targetInfo: { targetId: id, url } }: Attached): void {

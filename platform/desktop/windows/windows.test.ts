@@ -140,7 +140,9 @@ describe('the life of windows', () => {
       await startBrowserBy(`exec unshare -rm sh -c '${withPolicies} && mkdir -p /etc/chromium/policies/managed
         echo "{\\"DeveloperToolsAvailability\\":2}" > /etc/chromium/policies/managed/company.json
         exec "$browser" --no-sandbox "$@"' sh "$@"`);
-      await expect(openSample(desktop, 'one.html')).rejects.toThrow('allows remote debugging');
+      const failure = await openSample(desktop, 'one.html').catch((error) => error);
+      expect(sentenceOf(failure)).toBe(desktopFailures.browserFails);
+      expect(redactForLog(failure)).toMatch(/Not allowed \(\S+chromium said: /);
     },
   );
 

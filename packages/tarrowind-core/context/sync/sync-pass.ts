@@ -176,7 +176,11 @@ export class SyncPasses {
     result.pulled.push(...pulled);
     result.pushed.push(...pushed);
     result.failed.push(...failed.map(({ accountId, text }) => `push ${accountId.slice(0, 8)}: ${text}`));
-    if (pushed.length > 0) this.times.last_push_at = new Date().toISOString();
+    if (pushed.length > 0) {
+      this.times.last_push_at = new Date().toISOString();
+      // These, too, may have been written: an agent that rewrites a plan leaves out the marker, which a push puts back.
+      this.#log.info(`plans pushed: ${pushed.join(', ')}`);
+    }
     if (pushed.length + pulled.length === 0) return;
     await this.#edits.selfWrites.recordSelfWrites((await planFileNames(this.#host)).map(pathOf));
   }

@@ -69,6 +69,7 @@ test('a restart without cursors makes no version of any plan, and one edit makes
   await expect
     .poll(() => restarted.log.lines)
     .toContainEqual(expect.stringMatching(/^info sync \(.*pushed 1, failed 0/));
+  expect(restarted.log.lines).toContain(`info plans pushed: ${basename(planPath(plan!))} (v2)`);
   expect(await syncNow()).toMatchObject({ pushed: [], failed: [] });
   await restarted.engine.stop();
   expect(await sentEdits(standIn)).toEqual([{ account: demo.accountId, plan: plan!.id }]);

@@ -105,7 +105,7 @@ test('each prompt leaves one line in the log, without its words, however its tur
 
   // The times, and where in the code a failure came from.
   expect(runs.log.lines.map((line) => line.replace(/ \d+ ms| in [^)]+(?=\))/g, ''))).toEqual([
-    'debug prompt: full context for codex after, in /shop',
+    'debug prompt: full context (3 documents) for codex after, in /shop',
     'debug prompt: no context (REQUEST_HASH_MISMATCH) for codex after, in /shop',
     'debug prompt: no context (INVALID_DEADLINE) for codex after, in /harbor',
     'debug prompt: only fast context (QUOTA) for codex after, in /shop',

@@ -69,7 +69,9 @@ export class Execution {
       if (addFailure(run, workspaceError(failure) ?? toResolveError(cause))) this.#announce();
       why = traceForLog(cause);
     }
-    note(run.full ? 'full context' : `${run.hot ? 'only fast' : 'no'} context (${why})`);
+    // A project that holds nothing yet also gives a full context.
+    if (run.full) note(`full context (${run.full.visible_document_ids?.length} documents)`);
+    else note(`${run.hot ? 'only fast' : 'no'} context (${why})`);
   }
 
   async #followStream(): Promise<void> {

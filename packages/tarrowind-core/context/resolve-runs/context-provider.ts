@@ -27,7 +27,7 @@ export interface ResolveContext extends ServiceAccess {
 
 export type ContextRequest = Pick<ResolveStartRequest, 'cwd' | 'project_id' | 'workspace_signals'>;
 
-/** Says for whom a folder's context is fetched, and through which client. Fails when nobody is signed in. */
+/** Says for whom a folder's context is fetched, and through which client. Fails when signed out, or on a silent drive. */
 export type ResolveContextProvider = (request: ContextRequest) => Promise<ResolveContext>;
 
 /** A hook waits for the provider on every prompt, so it remembers what it read from the disk and the service. */

@@ -42,7 +42,8 @@ export interface ResolveCoordinatorOptions {
  * phases reaches the model at most once. A hook goes: `start`; `take`, `reserveDelivery` and `commitDelivery` for the
  * fast phase; `join`, `reserveDelivery` and `commitDelivery` for the full one.
  *
- * Every method takes a request's body unchecked and answers a refusal as data. Only "not signed in" is thrown.
+ * Every method takes a request's body unchecked and answers a refusal as data. Only "not signed in" is thrown, and that the
+ * folder's drive does not answer.
  */
 export class ResolveCoordinator {
   readonly #log: Logger;

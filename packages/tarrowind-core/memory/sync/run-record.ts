@@ -94,7 +94,7 @@ export interface Run {
   /** Whether every listing of documents came in. */
   pulled: boolean;
   documents: LiveDocuments;
-  /** The ids of plans that a computer archived which had deleted them, or where they were left out. */
+  /** The ids of plans that a computer archived because they were deleted or left out there. */
   readonly deletedElsewhere: Set<string>;
   answers: Record<'accepted' | 'dismissed', ServiceSuggestion[]>;
 

@@ -42,8 +42,8 @@ export interface ResolveCoordinatorOptions {
  * phases reaches the model at most once. A hook goes: `start`; `take`, `reserveDelivery` and `commitDelivery` for the
  * fast phase; `join`, `reserveDelivery` and `commitDelivery` for the full one.
  *
- * Every method takes a request's body unchecked and answers a refusal as data. Only "not signed in" is thrown, and that the
- * folder's drive does not answer.
+ * Every method takes a request's body unchecked and answers a refusal as data. It throws only when nobody is signed
+ * in, or when the folder's drive does not answer.
  */
 export class ResolveCoordinator {
   readonly #log: Logger;

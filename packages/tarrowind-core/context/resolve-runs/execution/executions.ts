@@ -16,7 +16,7 @@ export class Executions {
     this.#storage = storage;
   }
 
-  /** @param note called once, or not at all when the app's stop leaves the run to its turn's next start */
+  /** @param note called once if this begins an execution, unless the app's stop leaves that to the turn's next start */
   ensureExecution(run: ResolveRun, request: ResolveStartRequest, context: ResolveContext, note: NoteOutcome): void {
     if (this.#underWay.has(run) || this.#runs.stopped || hasEnded(run)) return;
     const execution = new Execution(run, request, context, this.#runs, this.#storage).execute(note);

@@ -51,8 +51,9 @@ export class MemorySyncFacade {
   async followCheckouts(): Promise<void> {
     const { accountId } = await this.#tokens.accountStatus();
     const projectId = accountId && enrolledProject(await knownEdition(accountId));
-    const started = this.#services.workspaces.registry.takeStarts();
     if (!projectId) return;
+    // Only now: each start is told once.
+    const started = this.#services.workspaces.registry.takeStarts();
     // The latest at the end: it may merely have been linked.
     for (const root of [...started, undefined]) {
       const checkout = await this.#latestCheckout({ accountId, projectId }, root);

@@ -301,6 +301,19 @@ describe('agents that start together', () => {
     expect([main, ...clones].filter(tells)).toEqual([]);
   });
 
+  test('share what they noted though a person tried in vain to forget something during their pass', async () => {
+    const { standIn, clones, main, startAgentsIn, holdUpPassIn, forget } = await setUp();
+    const text = 'Refunds are rounded down.';
+    writeFiles(claudeMemoryFolder(homedir(), main), { 'refunds.md': text });
+    const endPass = await holdUpPassIn(main);
+    await startAgentsIn(...clones);
+    await standIn.fault({ method: 'POST', path: '/feryl/suppressions', status: 503 });
+    const forgotten = forget();
+    endPass();
+    await expect(forgotten).rejects.toThrow();
+    await expect.poll(() => standIn.read('documents', { source: 'sync', body: text })).toHaveLength(1);
+  });
+
   test('bring about no pass in a worktree of a linked checkout, nor in one that merely came into sight', async () => {
     const { engine, clones, main, worktree, passesAfterStartIn, tells } = await setUp();
     const { registry } = engine.services.workspaces;

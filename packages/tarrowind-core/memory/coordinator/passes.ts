@@ -164,7 +164,7 @@ export class Passes {
           const files = [...written.map((path) => `wrote ${path}`), ...removed.map((path) => `removed ${path}`)];
           log.info(`feryl sync in ${redactForLog(context.ferylRoot)}: ${files.join(', ')}`);
         }
-        const hasWorked = !report.dryRun && report.mode !== 'unknown';
+        const hasWorked = !report.dryRun && report.mode !== 'unknown' && !this.#signal.aborted;
         if (hasWorked) this.failure = undefined;
         if (hasWorked || this.#paused) this.#inStep.add(context.ferylRoot);
         if (hasWorked && !checkout) {

@@ -37,7 +37,7 @@ export class HiddenAgentsMd {
     });
   }
 
-  /** Waits for no look: a drive that is away may take a minute to say so. */
+  /** Waits for no look: it takes seconds to find that a drive is away. */
   async stop(): Promise<void> {
     this.#stopped = true;
     clearTimeout(this.#timer);

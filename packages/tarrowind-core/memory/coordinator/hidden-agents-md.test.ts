@@ -126,6 +126,12 @@ test('drives that do not answer hold up neither the app nor memory sync, nor wha
   const [away, zone] = ['away', 'zone'].map((name) => join(computer.home, name)) as [string, string];
   for (const folder of [away, zone]) mkdirSync(join(folder, '.vextal'), { recursive: true });
   git(left, 'worktree', 'add', '--quiet', join(zone, 'tree'));
+  // One has a repository with a worktree here.
+  git(away, 'init', '--quiet');
+  git(away, 'commit', '--quiet', '--allow-empty', '-m', 'Begin');
+  const tree = join(computer.home, 'borrowed');
+  git(away, 'worktree', 'add', '--quiet', tree);
+  mkdirSync(join(tree, '.vextal'));
   const { asked } = silence(away, zone);
   const inStep = [vi.spyOn(fs, 'statSync'), vi.spyOn(fs, 'watch')];
   syncBuiltinESMExports();
@@ -136,11 +142,13 @@ test('drives that do not answer hold up neither the app nor memory sync, nor wha
 
   expect(await coordinator.syncNow()).toMatchObject({ ok: true });
   const file = join(WORKSPACE, 'AGENTS.md');
-  const current = join(computer.home, 'current');
-  writeFileSync(join(current, file), 'Use tabs.\n');
-  await expect.poll(() => git(current, 'ls-files', '-z', '--others', '--exclude-standard', file)).toBe(`${file}\0`);
-  computer.ferylRoot = join(left, WORKSPACE);
-  expect(await coordinator.syncNow()).toMatchObject({ ok: true });
+  for (const repository of [join(computer.home, 'current'), left]) {
+    writeFileSync(join(repository, file), 'Use tabs.\n');
+    const untracked = () => git(repository, 'ls-files', '-z', '--others', '--exclude-standard', file);
+    await expect.poll(untracked).toBe(`${file}\0`);
+    computer.ferylRoot = join(left, WORKSPACE);
+    expect(await coordinator.syncNow()).toMatchObject({ ok: true });
+  }
   const isAway = (path: unknown) => [away, zone].some((folder) => String(path).startsWith(folder));
   expect(inStep.flatMap(({ mock }) => mock.calls.filter(([path]) => isAway(path)))).toEqual([]);
   expect(asked.length).toBeLessThan(4);

@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { ageOf } from '@tarrowind/shared/age.ts';
+import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { askGit } from '@tarrowind/shared/workspace/ask-git.ts';
 import { statusOf } from './file-text.ts';
@@ -81,5 +82,7 @@ async function releasedPrefixes(excludeFile: string): Promise<string[]> {
 
 async function gitFolderOf(checkout: string): Promise<string> {
   const own = await ownGitFolder(checkout);
+  // That of a worktree may lie on another drive.
+  await assertDriveAnswers(own);
   return resolve(own, await readPointer(join(own, 'commondir')));
 }

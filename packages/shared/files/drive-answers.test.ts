@@ -1,3 +1,4 @@
+import { pbkdf2 } from 'node:crypto';
 import fs, { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -39,4 +40,14 @@ test('while all drives answer, each folder costs one question', async () => {
   replaceCalls({ statfs: asked });
   await askAll(folders).finally(() => replaceCalls({ statfs }));
   expect(asked.mock.calls.flat()).toEqual(folders);
+});
+
+test('a drive does not count as silent because all threads are busy', async () => {
+  vi.useFakeTimers();
+  const [folder = ''] = projects('shop');
+  for (const _ of [1, 2, 3, 4]) pbkdf2('', '', 100_000, 64, 'sha512', () => {});
+  const answer = driveAnswers(folder);
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  expect(await answer).toBe(true);
 });

@@ -1,5 +1,7 @@
+import { randomBytes } from 'node:crypto';
 import { statfs } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { promisify } from 'node:util';
 import { SerialQueue } from '../async/serial-queue.ts';
 import { waitAtMost } from '../async/wait-at-most.ts';
 import { foldersUpward } from '../workspace/folders-upward.ts';
@@ -8,6 +10,8 @@ import { foldersUpward } from '../workspace/folders-upward.ts';
 const SOON_MS = 100;
 /** With the two questions that it takes to find where the silence begins, that makes two seconds at most. */
 const PATIENCE_MS = 1700;
+/** Waits for its turn behind all that Node was asked before, as files are, but for no drive. */
+const turn = promisify(randomBytes);
 
 /** By folder, what has not been answered soon, until it is. Each tells whether that was in time. */
 const silent = new Map<string, Promise<boolean>>();
@@ -47,7 +51,14 @@ async function answersSoon(folder: string): Promise<boolean> {
     });
   await waitAtMost(SOON_MS, answer);
   if (hasAnswered) return true;
-  const inTime = waitAtMost(PATIENCE_MS, answer).then(() => hasAnswered);
-  silent.set(folder, inTime);
+  const isInTime = async () => {
+    for (let waited = 0; waited < PATIENCE_MS && !hasAnswered; waited += SOON_MS) {
+      await waitAtMost(SOON_MS, answer);
+      // While all threads or cores are busy, every drive seems silent. So that time does not count.
+      await turn(1);
+    }
+    return hasAnswered;
+  };
+  silent.set(folder, isInTime());
   return false;
 }

@@ -82,7 +82,7 @@ async function keepLooking(path: string, listeners: Set<() => void>): Promise<vo
   let before: number | undefined;
   while (listeners.size > 0) {
     const now = await looks.run(() => changeTimeOf(path));
-    if (before !== undefined && now !== undefined && now !== before) for (const tell of listeners) tell();
+    if (before !== undefined && now !== undefined && now !== before) for (const tell of [...listeners]) tell();
     before = now ?? before;
     await sleep(LOOK_MS, undefined, { ref: false });
   }

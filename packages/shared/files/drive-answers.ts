@@ -41,24 +41,23 @@ export async function assertDriveAnswers(folder: string): Promise<void> {
 
 async function answersSoon(folder: string): Promise<boolean> {
   if (silent.has(folder)) return false;
-  let hasAnswered = false;
   // The drive itself is asked: what a folder is, the system may know from before.
-  const answer = statfs(folder)
-    .catch(() => {})
-    .then(() => {
-      hasAnswered = true;
-      silent.delete(folder);
-    });
-  await waitAtMost(SOON_MS, answer);
-  if (hasAnswered) return true;
-  const isInTime = async () => {
-    for (let waited = 0; waited < PATIENCE_MS && !hasAnswered; waited += SOON_MS) {
-      await waitAtMost(SOON_MS, answer);
-      // While all threads or cores are busy, every drive seems silent. So that time does not count.
-      await turn(1);
-    }
-    return hasAnswered;
-  };
-  silent.set(folder, isInTime());
+  const answer = statfs(folder).catch(() => {});
+  if (await comesWithin(SOON_MS, answer)) return true;
+  silent.set(folder, comesWithin(PATIENCE_MS, answer));
+  void answer.then(() => silent.delete(folder));
   return false;
+}
+
+/** Time in which all threads or cores are busy does not count, or every drive would seem silent. */
+async function comesWithin(limitMs: number, answer: Promise<unknown>): Promise<boolean> {
+  let hasCome = false;
+  void answer.then(() => {
+    hasCome = true;
+  });
+  for (let waited = 0; waited < limitMs && !hasCome; waited += SOON_MS) {
+    await waitAtMost(SOON_MS, answer);
+    if (!hasCome) await turn(1);
+  }
+  return hasCome;
 }

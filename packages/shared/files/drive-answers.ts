@@ -17,14 +17,27 @@ const turn = promisify(randomBytes);
 const silent = new Map<string, Promise<boolean>>();
 /** One at a time, or the folders of a silent drive would hold all threads before the first is known to be silent. */
 const questions = new SerialQueue();
+/** By folder. Who asks the same meanwhile gets the same answer. */
+const underWay = new Map<string, Promise<boolean>>();
 
 /**
  * Whether the drive of a folder answers. A network drive that is away doesn't refuse a question about its files, but holds
  * it, maybe for hours, and Node asks only four at once. So this comes before all others, each time anew. A silent folder is
  * not gone: what is known of it stands.
  */
-export async function driveAnswers(folder: string): Promise<boolean> {
+export function driveAnswers(folder: string): Promise<boolean> {
   const path = resolve(folder);
+  const answer = underWay.get(path) ?? ask(path).finally(() => underWay.delete(path));
+  underWay.set(path, answer);
+  return answer;
+}
+
+/** Fails as where a file can't be read, for those who handle that already. */
+export async function assertDriveAnswers(folder: string): Promise<void> {
+  if (!(await driveAnswers(folder))) throw new Error(`The drive of ${folder} does not answer`);
+}
+
+async function ask(path: string): Promise<boolean> {
   if (await questions.run(() => silent.size === 0 && answersSoon(path))) return true;
   // Where the silence begins, it holds for all below, without another question.
   for (const level of foldersUpward(path).reverse()) {
@@ -32,11 +45,6 @@ export async function driveAnswers(folder: string): Promise<boolean> {
     if ((await silent.get(level)) === false) return false;
   }
   return true;
-}
-
-/** Fails as where a file can't be read, for those who handle that already. */
-export async function assertDriveAnswers(folder: string): Promise<void> {
-  if (!(await driveAnswers(folder))) throw new Error(`The drive of ${folder} does not answer`);
 }
 
 async function answersSoon(folder: string): Promise<boolean> {

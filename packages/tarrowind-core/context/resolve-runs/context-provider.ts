@@ -41,6 +41,21 @@ export function createResolveContextProvider(
   const clients = new ExpiringCache<ApiClient>(Number.POSITIVE_INFINITY);
   const getAccessToken = async (rejected?: string) => (await tokens.getToken(rejected)).access_token;
 
+  /** That a folder's drive does not answer is not remembered: the first prompt after it is back must not fail for it. */
+  function readOnce<Found>(
+    known: ExpiringCache<Promise<Found>>,
+    cwd: string,
+    read: (folder: string) => Promise<Found>,
+  ): Promise<Found> {
+    return known.get(cwd, async () => {
+      await assertDriveAnswers(cwd).catch((failure) => {
+        known.forget(cwd);
+        throw failure;
+      });
+      return read(cwd);
+    });
+  }
+
   /** That there is none is not remembered: the first prompt after a sign-in must not be refused for it. */
   async function configuration() {
     const config = await configurations.get('', readAccountConfig);
@@ -58,7 +73,7 @@ export function createResolveContextProvider(
   async function signalsOf({ cwd, workspace_signals }: ContextRequest): Promise<WorkspaceSignals> {
     const given = fieldsOf(workspace_signals);
     if (textsOf(given.git_remotes).length > 0) return normaliseWorkspaceSignals(given, cwd);
-    const git_remotes = await localRemotes.get(cwd, () => collectGitRemotes(cwd));
+    const git_remotes = await readOnce(localRemotes, cwd, collectGitRemotes);
     return normaliseWorkspaceSignals({ ...given, git_remotes }, cwd);
   }
 
@@ -75,10 +90,9 @@ export function createResolveContextProvider(
 
   return async (request) => {
     const { cwd, project_id } = request;
-    await assertDriveAnswers(cwd);
     const [config, found, status, workspaceSignals] = await Promise.all([
       configuration(),
-      bindings.get(cwd, () => findWorkspaceBinding(cwd)),
+      readOnce(bindings, cwd, findWorkspaceBinding),
       tokens.accountStatus(),
       signalsOf(request),
     ]);

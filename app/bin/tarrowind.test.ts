@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { chmodSync, copyFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { runInNewContext } from 'node:vm';
+import { NODE_VARIABLES } from '@tarrowind/shared/processes/own-variables.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
@@ -15,7 +16,7 @@ test.each([
   const [node, launcher] = [join(root, 'node_modules/.bin/node'), join(root, 'app/bin/tarrowind')];
   writeFiles(root, {
     'app/bin/tarrowind': '',
-    'node_modules/.bin/node': '#!/bin/sh\necho "$$ $*" > "$0.part"\nmv "$0.part" "$0.ran"\n',
+    'node_modules/.bin/node': '#!/bin/sh\necho "$$ $UV_THREADPOOL_SIZE $*" > "$0.part"\nmv "$0.part" "$0.ran"\n',
   });
   copyFileSync(join(import.meta.dirname, 'tarrowind'), launcher);
   for (const program of [node, launcher]) chmodSync(program, 0o700);
@@ -23,19 +24,24 @@ test.each([
   const child = spawn(launcher, ['--an-argument'], { env: { ...process.env, XPC_SERVICE_NAME }, stdio: 'ignore' });
   expect(await once(child, 'exit')).toEqual([0, null]);
   await expect.poll(() => existsSync(`${node}.ran`)).toBe(true);
-  const [pid, ...args] = readFileSync(`${node}.ran`, 'utf8').trim().split(' --');
+  const [pid, threads, ...args] = readFileSync(`${node}.ran`, 'utf8').trim().split(' ');
   expect(Number(pid) === child.pid).toBe(becomesApp);
-  expect(args.at(-1)).toBe('an-argument');
+  expect(threads).toBe(NODE_VARIABLES.UV_THREADPOOL_SIZE);
+  expect(args.at(-1)).toBe('--an-argument');
 });
 
 test('the launcher of Windows starts the Node that the dependencies bring there', () => {
   let command = '';
-  runInNewContext(readFileSync(join(import.meta.dirname, 'tarrowind.jscript'), 'utf8'), {
+  const variables = new Map();
+  // Only its own language can assign to what a call returns.
+  const script = readFileSync(join(import.meta.dirname, 'tarrowind.jscript'), 'utf8');
+  runInNewContext(script.replace(/\(('\w+')\) = ('\w+');/, '.set($1, $2);'), {
     WScript: {
       ScriptFullName: String.raw`C:\my apps\app\bin\tarrowind.jscript`,
       Arguments: { length: 1, Item: () => '--an-argument' },
     },
     ActiveXObject: class {
+      Environment = () => variables;
       Run = (line: string) => {
         command = line;
       };
@@ -46,4 +52,5 @@ test('the launcher of Windows starts the Node that the dependencies bring there'
   const program = `C:/my apps/${name}/${packages[name].bin.node}`.replaceAll('/', '\\');
   expect(command).toMatch(/^"[^"]+" .+ "C:\\my apps\\build\\app\\main\.js" "--an-argument"$/);
   expect(command.split('"')[1]).toBe(program);
+  expect(variables.get('UV_THREADPOOL_SIZE')).toBe(NODE_VARIABLES.UV_THREADPOOL_SIZE);
 });

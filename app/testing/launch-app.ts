@@ -75,8 +75,6 @@ export class LaunchedApp {
         // Or each new home would compile the sources again. Tests name a folder of their own.
         NODE_COMPILE_CACHE: join(tmpdir(), 'node-compile-cache'),
         ...withoutUsersDesktop(process.env, dirname(alteredMain)),
-        // The tests themselves make do with fewer threads than the app has in life.
-        UV_THREADPOOL_SIZE: undefined,
         ...NODE_VARIABLES,
         HOME: home,
         USERPROFILE: home,

@@ -22,7 +22,7 @@ const underWay = new Map<string, Promise<boolean>>();
 
 /**
  * Whether the drive of a folder answers. A network drive that is away doesn't refuse a question about its files, but holds
- * it, maybe for hours, and Node asks only four at once. So this comes before all others, each time anew. A silent folder is
+ * it, maybe for hours, and Node asks only a few at once. So this comes before all others, each time anew. A silent folder is
  * not gone: what is known of it stands.
  */
 export function driveAnswers(folder: string): Promise<boolean> {

@@ -7,12 +7,14 @@ const ownVariables = (version: string) => ({
   VEXTAL_AGENT_VERSION: version,
 });
 
-/**
- * What Node is started with, also by the launcher `bin/tarrowind`. Each thread would have a heap of its own for what lies
- * outside V8, and keep what it once needed: with one for all the app is some 2 MB smaller. But it would slow down each
- * editor, and each build in a terminal, that has threads.
- */
-export const NODE_VARIABLES = { MALLOC_ARENA_MAX: '1' };
+/** What Node is started with. The launchers in `app/bin`, which cannot import it, say the same. */
+export const NODE_VARIABLES = {
+  // Each thread would have a heap of its own for what lies outside V8, and keep what it once needed: with one for all the
+  // app is some 2 MB smaller. But it would slow down each editor, and each build in a terminal, that has threads.
+  MALLOC_ARENA_MAX: '1',
+  // Each network drive that is away holds a thread or two, and Node has only four for all files.
+  UV_THREADPOOL_SIZE: '16',
+};
 
 export function setOwnVariables(version: string): void {
   Object.assign(process.env, ownVariables(version));

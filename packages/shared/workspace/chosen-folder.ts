@@ -2,7 +2,7 @@ import { realpath, stat } from 'node:fs/promises';
 import { errorCode, errorMessage } from '../errors.ts';
 import { Failure } from '../failures/failure.ts';
 import { projectFailures } from '../failures/projects.ts';
-import { assertDriveAnswers } from '../files/drive-answers.ts';
+import { assertCheckoutAnswers } from './git-identity.ts';
 
 /**
  * The real path of a folder that the person chose. A missing one fails with the file system's message.
@@ -14,7 +14,7 @@ export async function realFolder(
   path: string,
   { what = 'Workspace root', gone = projectFailures.folderGone } = {},
 ): Promise<string> {
-  await assertDriveAnswers(path);
+  await assertCheckoutAnswers(path);
   const folder = await realpath(path).catch((cause) => {
     const isGone = errorCode(cause) === 'ENOENT' || errorCode(cause) === 'ENOTDIR';
     throw isGone ? new Failure(gone, errorMessage(cause), { cause }) : cause;

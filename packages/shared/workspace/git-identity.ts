@@ -1,5 +1,6 @@
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { assertDriveAnswers } from '../files/drive-answers.ts';
 import { type GuardedRead, readBoundedFileNoFollow, verifiedRealDirectory } from '../files/guarded-read.ts';
 import { linkStatus } from '../files/link-status.ts';
 import { isSameOrInside } from '../files/paths.ts';
@@ -34,6 +35,35 @@ export async function resolveGitWorkspaceIdentity(folder: string): Promise<GitWo
     if (dirname(candidate) === candidate) return guarded ?? at(start, 'none');
   }
   return guarded ?? at(start, 'unknown');
+}
+
+/** The nearest folder at or above this one that holds `.git`; without one, the folder itself. */
+export async function findGitRoot(folder: string): Promise<string> {
+  const start = resolve(folder);
+  for (const level of foldersUpward(start)) {
+    const dotGit = join(level, '.git');
+    const entry = await stat(dotGit).catch(() => undefined);
+    if (entry?.isFile() || (entry?.isDirectory() && !(await isEmptyGit(dotGit)))) return level;
+  }
+  return start;
+}
+
+/**
+ * Fails as where a file can't be read, unless the drives answer that tell whose a folder is: its own and, for a worktree,
+ * also that of its repository.
+ */
+export async function assertCheckoutAnswers(folder: string): Promise<void> {
+  await assertDriveAnswers(folder);
+  const dotGit = join(await findGitRoot(folder), '.git');
+  const gitDir = pathNamedIn(await readBoundedFileNoFollow(dotGit), GITDIR_LINE, dirname(dotGit));
+  if (gitDir) await assertDriveAnswers(gitDir);
+}
+
+export function checkoutAnswers(folder: string): Promise<boolean> {
+  return assertCheckoutAnswers(folder).then(
+    () => true,
+    () => false,
+  );
 }
 
 /**

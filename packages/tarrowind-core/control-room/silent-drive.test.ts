@@ -14,7 +14,7 @@ import { startEngine } from './testing/start-engine.ts';
 
 const [shop] = demo.projects;
 
-/** One linked project here, and six on a drive; Claude Code knows of a seventh. */
+/** One linked project here, and six on a drive, the first with a worktree here; Claude Code knows of a seventh. */
 async function setUp() {
   const standIn = await startStandIn();
   await standIn.signIn();
@@ -23,18 +23,22 @@ async function setUp() {
   const away = ['a', 'b', 'c', 'd', 'e', 'f'].map((name) => join(drive, name));
   const ids = { account_id: demo.accountId, project_id: shop.id };
   const files = { '.vextal/config.json': JSON.stringify(ids), 'CONTRACT.md': '# Be kind\n' };
-  const records = [...away, at('shop')].map((root, index) => {
-    writeFiles(root, files);
+  const worktree = at('worktree');
+  const gitDir = join(drive, 'a/.git/worktrees/worktree');
+  writeFiles(gitDir, { commondir: '../..', gitdir: join(worktree, '.git') });
+  const records = [worktree, ...away, at('shop')].map((root, index) => {
+    writeFiles(root, root === worktree ? { '.git': `gitdir: ${gitDir}` } : files);
+    const binding_root = root === worktree ? join(drive, 'a') : root;
     // The folder here was used first.
     const last_seen_at = new Date(Date.now() - index * 60_000).toISOString();
-    return [root, { ...newRecord(root, 'codex', last_seen_at), ...ids, explicitly_bound: true, binding_root: root }];
+    return [root, { ...newRecord(root, 'codex', last_seen_at), ...ids, explicitly_bound: true, binding_root }];
   });
   writeFiles(homedir(), {
     '.config/vextal/workspaces.json': JSON.stringify({ version: 1, workspaces: Object.fromEntries(records) }),
     '.claude.json': JSON.stringify({ projects: { [join(drive, 'g')]: {} } }),
   });
   await writeRemoteControlSettings({ enabled: true, workspace_roots: [...away, at('shop')] });
-  return { standIn, drive, away, here: at('shop'), records: Object.fromEntries(records) };
+  return { standIn, drive, away, worktree, here: at('shop'), records: Object.fromEntries(records) };
 }
 
 test('the app starts while a drive is silent, and knows all its folders as before', async () => {
@@ -49,7 +53,7 @@ test('the app starts while a drive is silent, and knows all its folders as befor
 });
 
 test('nothing waits for a drive that falls silent, and its folders are not taken for missing', async () => {
-  const { standIn, drive, away, here } = await setUp();
+  const { standIn, drive, away, worktree, here } = await setUp();
   const { engine } = await startEngine({ workspaces: modules.workspaces });
   const { registry, sync } = engine.services.workspaces;
   await sync.syncNow('first');
@@ -62,13 +66,15 @@ test('nothing waits for a drive that falls silent, and its folders are not taken
       root_exists && git_topology !== 'unknown' && binding_mode,
     ]);
   };
-  const all = [...away, here].map((root) => [root, 'owner']);
+  const all = [[worktree, 'inherited'], ...[...away, here].map((root) => [root, 'owner'])];
   expect(await shown()).toEqual(all);
   expect(await callSocket('workspace.remote-reporting', { cwd: here })).toEqual({ allowed: true });
   // Nor may an agent that is at work there keep the others from their hooks.
-  const there = { cwd: away[0], host: 'codex' };
-  await expect(callSocket('session.report', there)).rejects.toThrow('does not answer');
-  await expect(callSocket('resolve.start', startBody(there))).rejects.toThrow(/^5/);
+  for (const cwd of [away[0], worktree]) {
+    const there = { cwd, host: 'codex' };
+    await expect(callSocket('session.report', there)).rejects.toThrow('does not answer');
+    await expect(callSocket('resolve.start', startBody(there))).rejects.toThrow(/^5/);
+  }
 
   await standIn.clearRequests();
   writeFiles(here, { 'CONTRACT.md': '# Be kinder\n' });

@@ -1,6 +1,6 @@
-import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { fieldsOf, textsOf } from '@tarrowind/shared/json.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { assertCheckoutAnswers } from '@tarrowind/shared/workspace/git-identity.ts';
 import { apiBaseUrl, readAccountConfig } from '../../engine/account/account-config.ts';
 import { sessionModeOf } from '../../engine/account/session-mode.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
@@ -48,7 +48,7 @@ export function createResolveContextProvider(
     read: (folder: string) => Promise<Found>,
   ): Promise<Found> {
     return known.get(cwd, async () => {
-      await assertDriveAnswers(cwd).catch((failure) => {
+      await assertCheckoutAnswers(cwd).catch((failure) => {
         known.forget(cwd);
         throw failure;
       });

@@ -1,4 +1,4 @@
-/** Finds checkouts and their origin remotes by reading Git's files, without running git. Nothing here fails. */
+/** Finds the origin remotes of checkouts by reading Git's files, without running git. Nothing here fails. */
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { dirname, join, resolve, sep } from 'node:path';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
@@ -14,17 +14,6 @@ const GITDIR_LINE = /^gitdir:(.+)$/m;
 const SECTION_HEADER = /^\s*\[/;
 const ORIGIN_HEADER = /^\s*\[remote\s+"origin"\]\s*(?:[#;].*)?$/;
 const URL_LINE = /^\s*url\s*=(.*)$/;
-
-/** The nearest folder at or above this one that holds `.git`; without one, the folder itself. */
-export async function findGitRoot(folder: string): Promise<string> {
-  const start = resolve(folder);
-  for (const level of foldersUpward(start)) {
-    const dotGit = join(level, '.git');
-    const entry = await stat(dotGit).catch(() => undefined);
-    if (entry?.isFile() || (entry?.isDirectory() && !(await isEmptyGit(dotGit)))) return level;
-  }
-  return start;
-}
 
 /** The normalised origin of the repository that holds a folder. */
 export async function readOriginRemote(folder: string): Promise<string | null> {

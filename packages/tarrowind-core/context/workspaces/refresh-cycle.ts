@@ -1,10 +1,10 @@
 import { stat } from 'node:fs/promises';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { keepBindingOutOfGit } from '@tarrowind/shared/workspace/binding.ts';
+import { checkoutAnswers } from '@tarrowind/shared/workspace/git-identity.ts';
 import { type AccountProjects, lookUpWorkspace, type WorkspaceLookup, type WorkspaceRecords } from './lookup.ts';
 import { repairStaleBinding } from './stale-binding.ts';
 import { findLocalBinding } from './topology.ts';
@@ -40,7 +40,7 @@ export class RefreshCycle {
     this.#log.debug(`proactive resolve cycle over ${records.size} workspace(s)`);
     this.#projects.clear();
     for (const record of [...records.values()]) {
-      if (!(await driveAnswers(record.root))) continue;
+      if (!(await checkoutAnswers(record.root))) continue;
       const exists = await stat(record.root).catch(() => undefined);
       if (stop.aborted) return true;
       if (!exists) {

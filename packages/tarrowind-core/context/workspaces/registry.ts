@@ -9,16 +9,21 @@ import {
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { assertDriveAnswers, driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
-import { isLinkedWorktree, resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
+import {
+  assertCheckoutAnswers,
+  checkoutAnswers,
+  findGitRoot,
+  isLinkedWorktree,
+  resolveGitWorkspaceIdentity,
+} from '@tarrowind/shared/workspace/git-identity.ts';
 import { isImpossiblePath, isUnsafeWorkspaceRoot } from './allowed-roots.ts';
 import { newClaudeProjectRoots } from './claude-projects.ts';
-import { collectGitRemotes, findGitRoot } from './git-origin.ts';
+import { collectGitRemotes } from './git-origin.ts';
 import { hazardNotice } from './hazard-notice.ts';
 import { AccountProjects, bindingMtime, lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
 import { newRecord, onlyConfirms, withBinding, withLookup } from './records.ts';
@@ -195,7 +200,7 @@ export class WorkspaceRegistry {
     const spellingsByRoot = new Map<string, string[]>();
     for (const folder of folders) {
       // The next cycle makes up for it.
-      if (!(await driveAnswers(folder))) continue;
+      if (!(await checkoutAnswers(folder))) continue;
       const root = await this.#canonical(folder);
       spellingsByRoot.set(root, [...(spellingsByRoot.get(root) ?? []), folder, resolve(folder)]);
     }
@@ -230,7 +235,7 @@ export class WorkspaceRegistry {
 
   /** The checkout that a session's folder lies in, or the folder in that checkout that was linked by itself. */
   async #workspaceOf(folder: string): Promise<string> {
-    await assertDriveAnswers(folder);
+    await assertCheckoutAnswers(folder);
     const [checkout, found] = await Promise.all([findGitRoot(folder), findWorkspaceBinding(folder)]);
     const isLinkedByItself = found && isSameOrInside(found.workspaceRoot, checkout);
     return this.#canonical(isLinkedByItself ? found.workspaceRoot : checkout);

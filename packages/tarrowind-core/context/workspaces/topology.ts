@@ -6,12 +6,11 @@ import type {
   WorkspaceRow,
   WorkspaceTopology,
 } from '@tarrowind/shared/app-records/workspaces.ts';
-import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import { isSameOrInside, samePath } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { findWorkspaceBinding, type WorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
-import { bareCloneOf, resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
+import { bareCloneOf, checkoutAnswers, resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import { readAccountConfig } from '../../engine/account/account-config.ts';
 import { enrolledProject, knownEdition } from '../../engine/api/known-editions.ts';
 import { readOriginRemote } from './git-origin.ts';
@@ -37,7 +36,7 @@ export async function workspaceRowOf(record: WorkspaceRecord): Promise<Workspace
   // A link in doubt lacks its account only while the service refuses that to the user.
   const isRefused = record.explicitly_bound && record.hazard !== 'none' && !record.account_id;
   const hazard = isRefused ? 'no-access' : record.hazard;
-  if (!(await driveAnswers(record.root))) {
+  if (!(await checkoutAnswers(record.root))) {
     return { ...record, hazard, matched_by_clones: false, ...lastSeenTopology(record) };
   }
   const { topology, localBinding } = await readWorkspaceTopology(record);

@@ -3,8 +3,8 @@ import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
-import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
+import { checkoutAnswers } from '@tarrowind/shared/workspace/git-identity.ts';
 import { isMatchedByClonesInside } from '../../context/workspaces/topology.ts';
 import { createAccountApiClient, resolveApiBaseUrl } from '../../engine/account/account-clients.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
@@ -95,7 +95,7 @@ export class MemorySyncFacade {
       .sort((a, b) => isWanted(b) - isWanted(a) || Date.parse(b.last_seen_at) - Date.parse(a.last_seen_at));
     for (const record of workspaces) {
       const folder = record.binding_root ?? record.root;
-      if (!(await driveAnswers(folder))) continue;
+      if (!(await checkoutAnswers(folder))) continue;
       // The registry keeps a worktree for hours after it was deleted.
       if (await isMissing(folder).catch(() => false)) continue;
       if (!(await isMatchedByClonesInside(record))) return folder;

@@ -1,9 +1,9 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
-import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
+import { checkoutAnswers } from '@tarrowind/shared/workspace/git-identity.ts';
 import { SHORT_LIFE_MS } from '../relay/send.ts';
 import type { RelayMessage } from '../sealed/envelope.ts';
 import { accountKeyOf, type DeviceSession, type DeviceSessions } from './device-session.ts';
@@ -72,7 +72,7 @@ export class RelayTick {
     for (const root of await roots.roots()) {
       if (sessions.stopped) return;
       const kept = this.#keptSession(root);
-      if (!this.#isDue(root) || (kept && !this.#wantsPoll(kept, polled)) || !(await driveAnswers(root))) continue;
+      if (!this.#isDue(root) || (kept && !this.#wantsPoll(kept, polled)) || !(await checkoutAnswers(root))) continue;
       const troubles = new Set<string>();
       const note: Note = (what) => (failure) => troubles.add(`devices: ${what} (${traceForLog(failure)})`);
       await withRequestMemo(() => this.#pollRoot(root, polled, note)).catch(note('a relay poll failed'));

@@ -1,6 +1,5 @@
 /** The link to its project that linking a source wrote into its folder. */
 import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
-import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { samePath } from '@tarrowind/shared/files/paths.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import {
@@ -8,6 +7,7 @@ import {
   findWorkspaceBinding,
   type WorkspaceBinding,
 } from '@tarrowind/shared/workspace/binding.ts';
+import { assertCheckoutAnswers } from '@tarrowind/shared/workspace/git-identity.ts';
 
 /** One that another link has since replaced is left alone. */
 export async function unbindSource({ root, accountId, projectId }: LocalSource): Promise<void> {
@@ -20,7 +20,7 @@ export async function unbindSource({ root, accountId, projectId }: LocalSource):
  * that, and one of a folder above was never about this source. Fails where nobody can tell.
  */
 export async function isLinkedElsewhere({ root, projectId }: LocalSource): Promise<boolean> {
-  await assertDriveAnswers(root);
+  await assertCheckoutAnswers(root);
   const link = await linkIn(root);
   return isUuid(link?.project_id) && link.project_id !== projectId;
 }

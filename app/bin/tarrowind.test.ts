@@ -35,7 +35,7 @@ test('the launcher of Windows starts the Node that the dependencies bring there'
   const variables = new Map();
   // Only its own language can assign to what a call returns.
   const script = readFileSync(join(import.meta.dirname, 'tarrowind.jscript'), 'utf8');
-  runInNewContext(script.replace(/\(('\w+')\) = ('\w+');/, '.set($1, $2);'), {
+  runInNewContext(script.replace(/Item\((.+)\) = (.+);/, 'set($1, $2);'), {
     WScript: {
       ScriptFullName: String.raw`C:\my apps\app\bin\tarrowind.jscript`,
       Arguments: { length: 1, Item: () => '--an-argument' },

@@ -42,8 +42,9 @@ export async function findGitRoot(folder: string): Promise<string> {
   const start = resolve(folder);
   for (const level of foldersUpward(start)) {
     const dotGit = join(level, '.git');
-    const entry = await stat(dotGit).catch(() => undefined);
-    if (entry?.isFile() || (entry?.isDirectory() && !(await isEmptyGit(dotGit)))) return level;
+    // A link may lead to a silent drive.
+    const entry = await linkStatus(dotGit).catch(() => undefined);
+    if (entry && !(entry.isDirectory() && (await isEmptyGit(dotGit)))) return level;
   }
   return start;
 }

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
@@ -14,31 +15,36 @@ import { startEngine } from './testing/start-engine.ts';
 
 const [shop] = demo.projects;
 
-/** One linked project here, and six on a drive, the first with a worktree here; Claude Code knows of a seventh. */
+/**
+ * One linked project here, and six on a drive, the first with a worktree here; Claude Code knows of a seventh. The drive lies
+ * in a folder that is in use too.
+ */
 async function setUp() {
   const standIn = await startStandIn();
   await standIn.signIn();
   const at = (name: string) => join(homedir(), name);
-  const drive = at('drive');
+  const around = at('work');
+  const drive = join(around, 'drive');
   const away = ['a', 'b', 'c', 'd', 'e', 'f'].map((name) => join(drive, name));
   const ids = { account_id: demo.accountId, project_id: shop.id };
   const files = { '.vextal/config.json': JSON.stringify(ids), 'CONTRACT.md': '# Be kind\n' };
   const worktree = at('worktree');
   const gitDir = join(drive, 'a/.git/worktrees/worktree');
   writeFiles(gitDir, { commondir: '../..', gitdir: join(worktree, '.git') });
-  const records = [worktree, ...away, at('shop')].map((root, index) => {
+  const records = [worktree, ...away, at('shop')].map((root, index): [string, WorkspaceRecord] => {
     writeFiles(root, root === worktree ? { '.git': `gitdir: ${gitDir}` } : files);
     const binding_root = root === worktree ? join(drive, 'a') : root;
     // The folder here was used first.
     const last_seen_at = new Date(Date.now() - index * 60_000).toISOString();
     return [root, { ...newRecord(root, 'codex', last_seen_at), ...ids, explicitly_bound: true, binding_root }];
   });
+  records.push([around, newRecord(around, 'codex', new Date().toISOString())]);
   writeFiles(homedir(), {
     '.config/vextal/workspaces.json': JSON.stringify({ version: 1, workspaces: Object.fromEntries(records) }),
     '.claude.json': JSON.stringify({ projects: { [join(drive, 'g')]: {} } }),
   });
   await writeRemoteControlSettings({ enabled: true, workspace_roots: [...away, at('shop')] });
-  return { standIn, drive, away, worktree, here: at('shop'), records: Object.fromEntries(records) };
+  return { standIn, around, drive, away, worktree, here: at('shop'), records: Object.fromEntries(records) };
 }
 
 test('the app starts while a drive is silent, and knows all its folders as before', async () => {
@@ -53,7 +59,7 @@ test('the app starts while a drive is silent, and knows all its folders as befor
 });
 
 test('nothing waits for a drive that falls silent, and its folders are not taken for missing', async () => {
-  const { standIn, drive, away, worktree, here } = await setUp();
+  const { standIn, around, drive, away, worktree, here } = await setUp();
   const { engine } = await startEngine({ workspaces: modules.workspaces });
   const { registry, sync } = engine.services.workspaces;
   await sync.syncNow('first');
@@ -66,7 +72,7 @@ test('nothing waits for a drive that falls silent, and its folders are not taken
       root_exists && git_topology !== 'unknown' && binding_mode,
     ]);
   };
-  const all = [[worktree, 'inherited'], ...[...away, here].map((root) => [root, 'owner'])];
+  const all = [[worktree, 'inherited'], ...[...away, here].map((root) => [root, 'owner']), [around, 'none']];
   expect(await shown()).toEqual(all);
   expect(await callSocket('workspace.remote-reporting', { cwd: here })).toEqual({ allowed: true });
   // Nor may an agent that is at work there keep the others from their hooks.
@@ -75,6 +81,8 @@ test('nothing waits for a drive that falls silent, and its folders are not taken
     await expect(callSocket('session.report', there)).rejects.toThrow('does not answer');
     await expect(callSocket('resolve.start', startBody(there))).rejects.toThrow(/^5/);
   }
+  const linked = startBody({ cwd: around, project_id: shop.id });
+  expect(await callSocket('resolve.start', linked)).toMatchObject({ state: 'running' });
 
   await standIn.clearRequests();
   writeFiles(here, { 'CONTRACT.md': '# Be kinder\n' });

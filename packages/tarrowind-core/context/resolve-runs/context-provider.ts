@@ -48,11 +48,13 @@ export function createResolveContextProvider(
     read: (folder: string) => Promise<Found>,
   ): Promise<Found> {
     return known.get(cwd, async () => {
-      await assertCheckoutAnswers(cwd).catch((failure) => {
+      try {
+        await assertCheckoutAnswers(cwd);
+        return await read(cwd);
+      } catch (failure) {
         known.forget(cwd);
         throw failure;
-      });
-      return read(cwd);
+      }
     });
   }
 
@@ -73,7 +75,8 @@ export function createResolveContextProvider(
   async function signalsOf({ cwd, workspace_signals }: ContextRequest): Promise<WorkspaceSignals> {
     const given = fieldsOf(workspace_signals);
     if (textsOf(given.git_remotes).length > 0) return normaliseWorkspaceSignals(given, cwd);
-    const git_remotes = await readOnce(localRemotes, cwd, collectGitRemotes);
+    // The drive of a folder inside may be silent. What is linked needs no remotes.
+    const git_remotes = await readOnce(localRemotes, cwd, collectGitRemotes).catch(() => []);
     return normaliseWorkspaceSignals({ ...given, git_remotes }, cwd);
   }
 

@@ -1,8 +1,8 @@
-/** Finds the origin remotes of checkouts by reading Git's files, without running git. Nothing here fails. */
+/** Finds the origin remotes of checkouts by reading Git's files, without running git. */
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { dirname, join, resolve, sep } from 'node:path';
+import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
-import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { isEmptyGit } from '@tarrowind/shared/workspace/git-identity.ts';
 import { normaliseGitRemote } from './git-remote.ts';
 
@@ -15,7 +15,7 @@ const SECTION_HEADER = /^\s*\[/;
 const ORIGIN_HEADER = /^\s*\[remote\s+"origin"\]\s*(?:[#;].*)?$/;
 const URL_LINE = /^\s*url\s*=(.*)$/;
 
-/** The normalised origin of the repository that holds a folder. */
+/** The normalised origin of the repository that holds a folder. Never fails. */
 export async function readOriginRemote(folder: string): Promise<string | null> {
   for (let level = await withoutMissingDepths(resolve(folder)); ; level = dirname(level)) {
     const checkout = await readCheckout(level);
@@ -23,7 +23,10 @@ export async function readOriginRemote(folder: string): Promise<string | null> {
   }
 }
 
-/** A folder's own origin or, when it has none, those of the repositories directly inside it, in listing order. */
+/**
+ * A folder's own origin or, when it has none, those of the repositories directly inside it, in listing order. Fails where one
+ * of these lies on a silent drive: without its remote, the folder would seem to be another project's.
+ */
 export async function collectGitRemotes(folder: string): Promise<string[]> {
   const own = await readOriginRemote(folder);
   if (own) return [own];
@@ -31,7 +34,9 @@ export async function collectGitRemotes(folder: string): Promise<string[]> {
   const children = entries
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.') && entry.name !== 'node_modules')
     .slice(0, MAX_CHILDREN);
-  const checkouts = await Promise.all(children.map(({ name }) => readCheckout(resolve(folder, name))));
+  const folders = children.map(({ name }) => resolve(folder, name));
+  await Promise.all(folders.map(assertDriveAnswers));
+  const checkouts = await Promise.all(folders.map(readCheckout));
   return [...new Set(checkouts.flatMap((checkout) => checkout?.origin ?? []))];
 }
 

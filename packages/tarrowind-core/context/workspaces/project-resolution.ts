@@ -35,9 +35,10 @@ export async function askForFolderProject(
   fallbackProjectId: string | null,
 ): Promise<FolderAnswer> {
   const cwd = resolve(folder);
-  const remotes = await collectGitRemotes(cwd);
-  const hasGitRemote = remotes.length > 0;
+  let hasGitRemote = false;
   try {
+    const remotes = await collectGitRemotes(cwd);
+    hasGitRemote = remotes.length > 0;
     const match = await api.resolveProject({ git_remote: remotes[0] ?? null, git_remotes: remotes, cwd });
     const resolution = match.project_id
       ? matchedByService(match, hasGitRemote)

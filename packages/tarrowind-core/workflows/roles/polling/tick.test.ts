@@ -2,6 +2,7 @@ import { readdirSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { pictureOf } from '@tarrowind/shared/testing/folder-picture.ts';
+import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type StartedWorkflows, startWorkflows, WAIT } from '../../testing/start-workflows.ts';
 import type { RoleGrant } from '../grants/grant.ts';
@@ -53,6 +54,17 @@ test('an idle role only has its inbox read, and what comes is claimed only if th
   await setPrivateMode(false);
   await roleStatus();
   expect((await stage.result()).text).toBe('At last.');
+});
+
+test('a folder on a silent drive keeps its role, and keeps no other folder waiting', async () => {
+  const { approveRole, roleStatus, someTicks, phone, cwd } = await startWorkflows();
+  const role = await approveRole({ agent: 'codex' });
+  // Has the next tick look at the whole folder.
+  await roleStatus();
+  const { end } = silence(cwd);
+  await someTicks();
+  end();
+  expect((await (await phone.startStage(role, { task: 'say: Back.' })).result()).text).toBe('Back.');
 });
 
 test('a folder is left alone until it has a role, and again once this device is revoked', async () => {

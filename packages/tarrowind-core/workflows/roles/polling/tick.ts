@@ -1,6 +1,7 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
 import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
+import { checkoutAnswers } from '@tarrowind/shared/workspace/git-identity.ts';
 import { isOutage, whileLeased } from '../../../agent/outages.ts';
 import type { RetryPolicy } from '../../../agent/retry.ts';
 import { isInForce, type RoleGrant, sameGrant } from '../grants/grant.ts';
@@ -56,7 +57,7 @@ export class RoleTicks {
     try {
       for (const root of await this.#roots()) {
         if (isCurrent() && this.#isResting(root)) await this.#watchInboxes(root);
-        if (isCurrent() && !this.#isResting(root))
+        if (isCurrent() && !this.#isResting(root) && (await checkoutAnswers(root)))
           await outsideRequestMemo(() => withRequestMemo(() => this.#passFolder(root, isCurrent)));
       }
     } finally {

@@ -200,6 +200,20 @@ test('a scan that a quit interrupted holds up no start while its drive is silent
   expect(asked.length).toBeLessThan(3);
 });
 
+test('a payload waits in the queue while the drive of its folder is silent', async () => {
+  const { standIn, coordinator, sourceId, root } = await linkedSource();
+  await standIn.fault({ path: SCANNER, status: 502, times: 1 });
+  await scanToRest(coordinator, sourceId);
+  await coordinator.stop();
+  const { end } = silence(root);
+  const error = expect.stringContaining('does not answer');
+  const restarted = await startCoordinator();
+  expect(await statusAtRest(restarted, sourceId)).toMatchObject({ phase: 'queued', error });
+  await restarted.stop();
+  end();
+  expect((await statusAtRest(await startCoordinator(), sourceId)).phase).toBe('completed');
+});
+
 test('a payload waits out an outage and a restart, and arrives once', async () => {
   const { standIn, coordinator, sourceId } = await linkedSource();
   await standIn.stop();

@@ -9,6 +9,7 @@ import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
+import { assertCheckoutAnswers } from '@tarrowind/shared/workspace/git-identity.ts';
 import { apiBaseUrl } from '../../engine/account/account-config.ts';
 import { openApiContext } from '../../engine/account/api-context.ts';
 import { accessTokenForConfig } from '../../engine/account/token-store.ts';
@@ -32,6 +33,7 @@ export class HeldBack extends Failure {}
 
 /** Sends a payload as the worker left it, to the scanner, which lies outside the versioned API. */
 export async function sendPayload(source: LocalSource, payloadFile: string, stop: AbortSignal): Promise<void> {
+  await assertCheckoutAnswers(source.root);
   const context = await openApiContext({ cwd: source.root });
   if (!context) throw new Failure(appFailures.signInEnded, 'Vextal sign-in is unavailable');
   if (context.privateSession) throw new HeldBack(UNEXPLAINED, 'Private mode is on. The scan is sent once it is off.');

@@ -1,8 +1,8 @@
 import { realpath, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { Uuid } from '@tarrowind/shared/contracts/fields.ts';
-import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { checkoutAnswers } from '@tarrowind/shared/workspace/git-identity.ts';
 import { MAX_FOLDERS } from './settings.ts';
 
 /** A linked folder that the user switched on. */
@@ -16,7 +16,7 @@ export interface CandidateWorkspace {
 /** The service knows a folder by this id and its name, never by its path. */
 export interface AllowedWorkspace extends CandidateWorkspace {
   id: string;
-  /** Its drive does not answer, so nothing can begin there. What runs goes on. */
+  /** Its drive, or that of its repository, does not answer, so nothing can begin there. What runs goes on. */
   isSilent: boolean;
 }
 
@@ -34,7 +34,7 @@ export async function allowedWorkspaces(
     .filter((candidate) => candidate.accountId === accountId && Uuid.safeParse(candidate.projectId).success);
   const found = await Promise.all(
     own.map(async (candidate) => {
-      const isSilent = !(await driveAnswers(candidate.root));
+      const isSilent = !(await checkoutAnswers(candidate.root));
       const isInPlace = isSilent || (await isRealFolder(candidate.root).catch(() => false));
       return isInPlace ? [{ ...candidate, id: remoteWorkspaceId(candidate), isSilent }] : [];
     }),

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { Traffic } from '@tarrowind/stand-ins/service/control/traffic.ts';
@@ -106,14 +107,18 @@ test('while a drive is silent, its agents run on, none begins there, and the oth
   const app = await startPhoneAccess();
   const { phone, ended } = app;
   const { cwd, workspace_id } = await app.addFolder('away');
+  const worktree = await app.addFolder('worktree');
+  writeFiles(worktree.cwd, { '.git': `gitdir: ${cwd}/.git/worktrees/worktree` });
   const { task } = await longTask(app, { workspace_id });
   silence(cwd);
+  for (const there of [workspace_id, worktree.workspace_id]) {
+    const refused = await phone.start('codex', 'say: there', { workspace_id: there });
+    expect([await ended(refused), await phone.texts(refused, 'error')]).toMatchObject([
+      { status: 'error' },
+      ['The local command could not be completed.'],
+    ]);
+  }
   expect(await ended(await phone.start('codex', 'say: here'))).toMatchObject({ status: 'idle' });
-  const refused = await phone.start('codex', 'say: there', { workspace_id });
-  expect([await ended(refused), await phone.texts(refused, 'error')]).toMatchObject([
-    { status: 'error' },
-    ['The local command could not be completed.'],
-  ]);
   expect(await phone.task(task)).toMatchObject({ status: 'running' });
   expect(await ended(await phone.stop(task))).toMatchObject({ status: 'interrupted' });
 });

@@ -27,9 +27,14 @@ export class RegistryFile {
     const records = new Map<string, WorkspaceRecord>();
     const silent = new Set<string>();
     let outdated = false;
-    for (const [key, stored] of Object.entries(file.workspaces)) {
+    // All at once, or the start would wait for one silent drive after the other.
+    const entries = Object.entries(file.workspaces).map(async ([key, stored]) => ({
+      key,
+      stored,
+      root: await canonicalPath(key),
+    }));
+    for (const { key, stored, root } of await Promise.all(entries)) {
       if (!isRecord(stored)) continue;
-      const root = await canonicalPath(key);
       if (root === undefined) silent.add(key);
       const record = await canonicalRecord(key, stored, root ?? key);
       const twin = records.get(record.root);

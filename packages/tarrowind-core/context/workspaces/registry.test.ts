@@ -7,6 +7,7 @@ import { type Notice, Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { clearAllAuthRefusals } from '@tarrowind/shared/workspace/auth-refusals.ts';
 import {
@@ -19,7 +20,7 @@ import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-i
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { newRecord } from './records.ts';
 import { WorkspaceRegistry } from './registry.ts';
-import { workspacesFilePath } from './registry-file.ts';
+import { RegistryFile, workspacesFilePath } from './registry-file.ts';
 import { checkoutAtHome, folderAtHome } from './testing/folders.ts';
 
 const [shop, tides] = demo.projects;
@@ -93,6 +94,16 @@ describe('the file', () => {
     expect(await registry.reportSession(join(linked, name), 'codex')).toBe(false);
     await registry.resolveWorkspace(join(linked, name)).catch(() => {});
     expect(roots()).toEqual([]);
+  });
+
+  test('is read without waiting for one silent drive after the other', async () => {
+    const drives = ['a', 'b', 'c'].map((name) => folderAtHome(name));
+    store(Object.fromEntries(drives.map((root) => [root, {}])));
+    const { asked, end } = silence(...drives);
+    const reading = new RegistryFile().read();
+    await expect.poll(() => drives.every((drive) => asked.includes(drive))).toBe(true);
+    end();
+    expect(await reading).toMatchObject({ records: drives.map((root) => ({ root })), silent: new Set() });
   });
 
   test('a session reported before the start does not write over the stored records', async () => {

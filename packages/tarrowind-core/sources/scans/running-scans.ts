@@ -7,6 +7,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { assertCheckoutAnswers } from '@tarrowind/shared/workspace/git-identity.ts';
 import type { ScanJob, ScanResult, ScanTrigger } from '../../scan-worker/records.ts';
 import { readGitMetadata } from '../identity/git-metadata.ts';
 import { isLinkedElsewhere } from '../linking/folder-link.ts';
@@ -65,6 +66,8 @@ export class RunningScans {
     const scan = this.#takeSlot(source);
     const { job, status } = scan;
     try {
+      // On a silent drive, it would keep its slot until that is back.
+      await assertCheckoutAnswers(source.root);
       scan.before = await noteFolder(source.root);
       await writeJob(job, source, trigger);
       if (this.#isCurrent(scan)) {

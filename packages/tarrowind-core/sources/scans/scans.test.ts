@@ -190,6 +190,14 @@ test('a scan that a kill interrupted is made again at the next start', async () 
   expect(queueFiles()).toEqual([]);
 });
 
+test('a folder on a silent drive is not scanned, and holds up no scan', async () => {
+  const { coordinator, sourceId, root } = await linkedSource();
+  const { end } = silence(root);
+  await expect(coordinator.scan(sourceId)).rejects.toThrow('does not answer');
+  end();
+  expect((await scanToRest(coordinator, sourceId)).phase).toBe('completed');
+});
+
 test('a scan that a quit interrupted holds up no start while its drive is silent', async () => {
   const { coordinator, sourceId, root } = await linkedSource(HELD);
   await coordinator.scan(sourceId);

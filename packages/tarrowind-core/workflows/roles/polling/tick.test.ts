@@ -57,11 +57,13 @@ test('an idle role only has its inbox read, and what comes is claimed only if th
 });
 
 test('a folder on a silent drive keeps its role, and keeps no other folder waiting', async () => {
-  const { approveRole, roleStatus, someTicks, phone, cwd } = await startWorkflows();
+  const { approveRole, roleStatus, someTicks, stopTicking, keepTicking, phone, cwd } = await startWorkflows();
   const role = await approveRole({ agent: 'codex' });
+  await stopTicking();
   // Has the next tick look at the whole folder.
   await roleStatus();
   const { end } = silence(cwd);
+  keepTicking();
   await someTicks();
   end();
   expect((await (await phone.startStage(role, { task: 'say: Back.' })).result()).text).toBe('Back.');

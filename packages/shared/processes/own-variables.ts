@@ -7,7 +7,7 @@ const ownVariables = (version: string) => ({
   VEXTAL_AGENT_VERSION: version,
 });
 
-/** What Node is started with. The launchers in `app/bin`, which cannot import it, say the same. */
+/** What Node is started with, also by the launchers in `app/bin`. Windows knows only the second. */
 export const NODE_VARIABLES = {
   // Each thread would have a heap of its own for what lies outside V8, and keep what it once needed: with one for all the
   // app is some 2 MB smaller. But it would slow down each editor, and each build in a terminal, that has threads.

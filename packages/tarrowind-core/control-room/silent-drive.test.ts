@@ -16,19 +16,19 @@ import { startEngine } from './testing/start-engine.ts';
 const [shop] = demo.projects;
 
 /**
- * One linked project here, and six on a drive, the first with a worktree here; Claude Code knows of a seventh. The drive lies
- * in a folder that is in use too.
+ * One linked project here, and six on a drive, the first with a worktree here; Claude Code knows of a seventh. The folders
+ * around the drive and the worktree are in use too.
  */
 async function setUp() {
   const standIn = await startStandIn();
   await standIn.signIn();
   const at = (name: string) => join(homedir(), name);
-  const around = at('work');
-  const drive = join(around, 'drive');
+  const around = [at('work'), at('trees')];
+  const drive = at('work/drive');
   const away = ['a', 'b', 'c', 'd', 'e', 'f'].map((name) => join(drive, name));
   const ids = { account_id: demo.accountId, project_id: shop.id };
   const files = { '.vextal/config.json': JSON.stringify(ids), 'CONTRACT.md': '# Be kind\n' };
-  const worktree = at('worktree');
+  const worktree = at('trees/worktree');
   const gitDir = join(drive, 'a/.git/worktrees/worktree');
   writeFiles(gitDir, { commondir: '../..', gitdir: join(worktree, '.git') });
   const records = [worktree, ...away, at('shop')].map((root, index): [string, WorkspaceRecord] => {
@@ -38,7 +38,7 @@ async function setUp() {
     const last_seen_at = new Date(Date.now() - index * 60_000).toISOString();
     return [root, { ...newRecord(root, 'codex', last_seen_at), ...ids, explicitly_bound: true, binding_root }];
   });
-  records.push([around, newRecord(around, 'codex', new Date().toISOString())]);
+  for (const root of around) records.push([root, newRecord(root, 'codex')]);
   writeFiles(homedir(), {
     '.config/vextal/workspaces.json': JSON.stringify({ version: 1, workspaces: Object.fromEntries(records) }),
     '.claude.json': JSON.stringify({ projects: { [join(drive, 'g')]: {} } }),
@@ -72,7 +72,8 @@ test('nothing waits for a drive that falls silent, and its folders are not taken
       root_exists && git_topology !== 'unknown' && binding_mode,
     ]);
   };
-  const all = [[worktree, 'inherited'], ...[...away, here].map((root) => [root, 'owner']), [around, 'none']];
+  const all = [[worktree, 'inherited'], ...[...away, here].map((root) => [root, 'owner'])];
+  all.push(...around.map((root) => [root, 'none']));
   expect(await shown()).toEqual(all);
   expect(await callSocket('workspace.remote-reporting', { cwd: here })).toEqual({ allowed: true });
   // Nor may an agent that is at work there keep the others from their hooks.
@@ -81,7 +82,9 @@ test('nothing waits for a drive that falls silent, and its folders are not taken
     await expect(callSocket('session.report', there)).rejects.toThrow('does not answer');
     await expect(callSocket('resolve.start', startBody(there))).rejects.toThrow(/^5/);
   }
-  const linked = startBody({ cwd: around, project_id: shop.id });
+  // Without the remotes of what lies on the drive, this would be another project's folder.
+  await expect(callSocket('resolve.start', startBody({ cwd: around[0] }))).rejects.toThrow(/^5/);
+  const linked = startBody({ cwd: around[0], project_id: shop.id });
   expect(await callSocket('resolve.start', linked)).toMatchObject({ state: 'running' });
 
   await standIn.clearRequests();

@@ -75,7 +75,7 @@ export function createResolveContextProvider(
   async function signalsOf({ cwd, workspace_signals }: ContextRequest): Promise<WorkspaceSignals> {
     const given = fieldsOf(workspace_signals);
     if (textsOf(given.git_remotes).length > 0) return normaliseWorkspaceSignals(given, cwd);
-    // The drive of a folder inside may be silent. What is linked needs no remotes.
+    // The drive of a folder inside may be silent. What is linked to a project needs no remotes.
     const git_remotes = await readOnce(localRemotes, cwd, collectGitRemotes).catch(() => []);
     return normaliseWorkspaceSignals({ ...given, git_remotes }, cwd);
   }
@@ -105,6 +105,8 @@ export function createResolveContextProvider(
     const baseUrl = apiBaseUrl(config);
     const accountId = found?.binding.account_id ?? status.accountId;
     const projectId = project_id === undefined ? textOf(found?.binding.project_id) || null : project_id;
+    // Without them, the folder would seem to be another project's.
+    if (!projectId && workspaceSignals.git_remotes.length === 0) await readOnce(localRemotes, cwd, collectGitRemotes);
     const context = { accountId, projectId, api: await clientOf(baseUrl, accountId), workspaceSignals };
     if (found || project_id !== undefined) return context;
     return { ...context, resolveLegacyContext: () => matchProject(baseUrl, accountId, cwd, workspaceSignals) };

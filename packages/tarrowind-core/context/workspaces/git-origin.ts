@@ -15,7 +15,7 @@ const SECTION_HEADER = /^\s*\[/;
 const ORIGIN_HEADER = /^\s*\[remote\s+"origin"\]\s*(?:[#;].*)?$/;
 const URL_LINE = /^\s*url\s*=(.*)$/;
 
-/** The normalised origin of the repository that holds a folder. Never fails. */
+/** The normalised origin of the repository that holds a folder. Fails where that lies on a silent drive. */
 export async function readOriginRemote(folder: string): Promise<string | null> {
   for (let level = await withoutMissingDepths(resolve(folder)); ; level = dirname(level)) {
     const checkout = await readCheckout(level);
@@ -25,7 +25,7 @@ export async function readOriginRemote(folder: string): Promise<string | null> {
 
 /**
  * A folder's own origin or, when it has none, those of the repositories directly inside it, in listing order. Fails where one
- * of these lies on a silent drive: without its remote, the folder would seem to be another project's.
+ * of them lies on a silent drive: without its remote, the folder would seem to be another project's.
  */
 export async function collectGitRemotes(folder: string): Promise<string[]> {
   const own = await readOriginRemote(folder);
@@ -67,7 +67,9 @@ async function readCheckout(root: string): Promise<{ origin: string | null } | u
 async function followGitFile(dotGit: string): Promise<string | undefined> {
   const pointer = await readBoundedFileNoFollow(dotGit, MAX_METADATA_BYTES);
   const path = pointer.kind === 'ok' ? GITDIR_LINE.exec(pointer.text)?.[1]?.trim() : undefined;
-  return path && resolve(dirname(dotGit), path);
+  const gitDir = path && resolve(dirname(dotGit), path);
+  if (gitDir) await assertDriveAnswers(gitDir);
+  return gitDir;
 }
 
 /** A worktree shares the configuration of the repository that its `commondir` names. */

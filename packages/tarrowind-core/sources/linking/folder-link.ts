@@ -20,12 +20,12 @@ export async function unbindSource({ root, accountId, projectId }: LocalSource):
  * that, and one of a folder above was never about this source. Fails where nobody can tell.
  */
 export async function isLinkedElsewhere({ root, projectId }: LocalSource): Promise<boolean> {
-  await assertCheckoutAnswers(root);
   const link = await linkIn(root);
   return isUuid(link?.project_id) && link.project_id !== projectId;
 }
 
 async function linkIn(root: string): Promise<WorkspaceBinding | undefined> {
+  await assertCheckoutAnswers(root);
   const found = await findWorkspaceBinding(root);
   return found && samePath(found.workspaceRoot, root) ? found.binding : undefined;
 }

@@ -7,7 +7,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { assertCheckoutAnswers } from '@tarrowind/shared/workspace/git-identity.ts';
+import { assertCheckoutAnswers, checkoutAnswers } from '@tarrowind/shared/workspace/git-identity.ts';
 import type { ScanJob, ScanResult, ScanTrigger } from '../../scan-worker/records.ts';
 import { readGitMetadata } from '../identity/git-metadata.ts';
 import { isLinkedElsewhere } from '../linking/folder-link.ts';
@@ -110,11 +110,18 @@ export class RunningScans {
 
   async resumeInterruptedJobs(): Promise<void> {
     const { store, log } = this.#around;
-    const sourceIds = new Set(Object.values(store.state.pendingJobs).map(({ sourceId }) => sourceId));
-    if (sourceIds.size === 0) return;
-    store.state.pendingJobs = {};
+    const jobs = Object.values(store.state.pendingJobs);
+    if (jobs.length === 0) return;
+    const sources = new Set<LocalSource>();
+    for (const { id, sourceId } of jobs) {
+      const source = store.find(sourceId);
+      // The next start tries again.
+      if (source && !(await checkoutAnswers(source.root))) continue;
+      delete store.state.pendingJobs[id];
+      if (source) sources.add(source);
+    }
     await store.persistOrLog();
-    for (const { sourceId, root } of [...sourceIds].flatMap((id) => store.find(id) ?? [])) {
+    for (const { sourceId, root } of sources) {
       await this.scan(sourceId, 'retry').catch((error) => {
         log.debug(`interrupted local scan could not resume: ${scrubLocalPathError(error, root)}`);
       });

@@ -198,14 +198,18 @@ test('a folder on a silent drive is not scanned, and holds up no scan', async ()
   expect((await scanToRest(coordinator, sourceId)).phase).toBe('completed');
 });
 
-test('a scan that a quit interrupted holds up no start while its drive is silent', async () => {
+test('a scan that a quit interrupted holds up no start while its drive is silent, and is made once it is back', async () => {
   const { coordinator, sourceId, root } = await linkedSource(HELD);
   await coordinator.scan(sourceId);
   await coordinator.stop();
-  const { asked } = silence(root);
+  const { asked, end } = silence(root);
   const restarted = await startCoordinator();
   expect(restarted.list()).toMatchObject([{ sourceId }]);
   expect(asked.length).toBeLessThan(3);
+  await restarted.stop();
+  end();
+  rmSync(join(root, 'hold'));
+  expect((await statusAtRest(await startCoordinator(), sourceId)).phase).toBe('completed');
 });
 
 test('a payload waits in the queue while the drive of its folder is silent', async () => {

@@ -37,27 +37,18 @@ export async function resolveGitWorkspaceIdentity(folder: string): Promise<GitWo
   return guarded ?? at(start, 'unknown');
 }
 
-/** The nearest folder at or above this one that holds `.git`; without one, the folder itself. */
-export async function findGitRoot(folder: string): Promise<string> {
-  const start = resolve(folder);
-  for (const level of foldersUpward(start)) {
-    const dotGit = join(level, '.git');
-    // A link may lead to a silent drive.
-    const entry = await linkStatus(dotGit).catch(() => undefined);
-    if (entry && !(entry.isDirectory() && (await isEmptyGit(dotGit)))) return level;
-  }
-  return start;
-}
-
 /**
  * Fails as where a file can't be read, unless the drives answer that tell whose a folder is: its own and, for a worktree,
  * also that of its repository.
  */
 export async function assertCheckoutAnswers(folder: string): Promise<void> {
   await assertDriveAnswers(folder);
-  const dotGit = join(await findGitRoot(folder), '.git');
-  const gitDir = pathNamedIn(await readBoundedFileNoFollow(dotGit), GITDIR_LINE, dirname(dotGit));
-  if (gitDir) await assertDriveAnswers(gitDir);
+  for (const level of foldersUpward(resolve(folder))) {
+    const pointer = await readBoundedFileNoFollow(join(level, '.git'));
+    const gitDir = pathNamedIn(pointer, GITDIR_LINE, level);
+    if (gitDir) await assertDriveAnswers(gitDir);
+    if (pointer.kind !== 'missing') return;
+  }
 }
 
 export function checkoutAnswers(folder: string): Promise<boolean> {

@@ -49,13 +49,17 @@ export function createResolveContextProvider(
   ): Promise<Found> {
     return known.get(cwd, async () => {
       try {
-        await assertCheckoutAnswers(cwd);
         return await read(cwd);
       } catch (failure) {
         known.forget(cwd);
         throw failure;
       }
     });
+  }
+
+  async function findBinding(folder: string) {
+    await assertCheckoutAnswers(folder);
+    return findWorkspaceBinding(folder);
   }
 
   /** That there is none is not remembered: the first prompt after a sign-in must not be refused for it. */
@@ -95,7 +99,7 @@ export function createResolveContextProvider(
     const { cwd, project_id } = request;
     const [config, found, status, workspaceSignals] = await Promise.all([
       configuration(),
-      readOnce(bindings, cwd, findWorkspaceBinding),
+      readOnce(bindings, cwd, findBinding),
       tokens.accountStatus(),
       signalsOf(request),
     ]);

@@ -3,9 +3,8 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
-import { findGitRoot } from '@tarrowind/shared/workspace/git-identity.ts';
 import { expect, test } from 'vitest';
-import { collectGitRemotes, readOriginRemote } from './git-origin.ts';
+import { collectGitRemotes, findGitRoot, readOriginRemote } from './git-origin.ts';
 import { addOrigin, folderAtHome } from './testing/folders.ts';
 
 const origin = (name: string) => `[remote "origin"]\n\turl = https://git.example/${name}.git\n`;

@@ -1,8 +1,9 @@
-/** Finds the origin remotes of checkouts by reading Git's files, without running git. */
+/** Finds checkouts and their origin remotes by reading Git's files, without running git. */
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { dirname, join, resolve, sep } from 'node:path';
 import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
+import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { isEmptyGit } from '@tarrowind/shared/workspace/git-identity.ts';
 import { normaliseGitRemote } from './git-remote.ts';
 
@@ -15,6 +16,18 @@ const SECTION_HEADER = /^\s*\[/;
 const ORIGIN_HEADER = /^\s*\[remote\s+"origin"\]\s*(?:[#;].*)?$/;
 const URL_LINE = /^\s*url\s*=(.*)$/;
 
+/** The nearest folder at or above this one that holds `.git`; without one, the folder itself. */
+export async function findGitRoot(folder: string): Promise<string> {
+  const start = resolve(folder);
+  for (const level of foldersUpward(start)) {
+    const dotGit = join(level, '.git');
+    // A link may lead to a silent drive.
+    const entry = await lstat(dotGit).catch(() => undefined);
+    if (entry && !(entry.isDirectory() && (await isEmptyGit(dotGit)))) return level;
+  }
+  return start;
+}
+
 /** The normalised origin of the repository that holds a folder. Fails where that lies on a silent drive. */
 export async function readOriginRemote(folder: string): Promise<string | null> {
   for (let level = await withoutMissingDepths(resolve(folder)); ; level = dirname(level)) {
@@ -24,10 +37,11 @@ export async function readOriginRemote(folder: string): Promise<string | null> {
 }
 
 /**
- * A folder's own origin or, when it has none, those of the repositories directly inside it, in listing order. Fails where one
- * of them lies on a silent drive: without its remote, the folder would seem to be another project's.
+ * A folder's own origin or, when it has none, those of the repositories directly inside it, in listing order. Fails where any
+ * of it lies on a silent drive: without its remote, the folder would seem to be another project's.
  */
 export async function collectGitRemotes(folder: string): Promise<string[]> {
+  await assertDriveAnswers(folder);
   const own = await readOriginRemote(folder);
   if (own) return [own];
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);

@@ -17,13 +17,12 @@ import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import {
   assertCheckoutAnswers,
   checkoutAnswers,
-  findGitRoot,
   isLinkedWorktree,
   resolveGitWorkspaceIdentity,
 } from '@tarrowind/shared/workspace/git-identity.ts';
 import { isImpossiblePath, isUnsafeWorkspaceRoot } from './allowed-roots.ts';
 import { newClaudeProjectRoots } from './claude-projects.ts';
-import { collectGitRemotes } from './git-origin.ts';
+import { collectGitRemotes, findGitRoot } from './git-origin.ts';
 import { hazardNotice } from './hazard-notice.ts';
 import { AccountProjects, bindingMtime, lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
 import { newRecord, onlyConfirms, withBinding, withLookup } from './records.ts';

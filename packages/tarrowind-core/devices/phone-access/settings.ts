@@ -45,9 +45,14 @@ export async function remoteControlEnabled(): Promise<boolean> {
 export async function remoteReportingAllowed(folder: string): Promise<boolean> {
   const { enabled, workspace_roots } = await readRemoteControlSettings();
   if (!enabled) return false;
-  const look = async (path: string) => ((await driveAnswers(path)) ? realpath(path).catch(() => undefined) : undefined);
-  const real = await look(folder);
+  const real = await realFolder(folder);
   if (real === undefined) return false;
   // They were stored by their real paths, so the others matter only where one has become a link since.
-  return workspace_roots.includes(real) || (await Promise.all(workspace_roots.map(look))).includes(real);
+  return workspace_roots.includes(real) || (await Promise.all(workspace_roots.map(realFolder))).includes(real);
+}
+
+/** Undefined also on a silent drive. */
+export async function realFolder(path: unknown): Promise<string | undefined> {
+  if (!isAbsolutePath(path) || !(await driveAnswers(path))) return undefined;
+  return realpath(path).catch(() => undefined);
 }

@@ -1,19 +1,12 @@
 /** Which allowed folder a conversation works in. Only real paths count, so no link leads in or out. */
-import { realpath } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
-import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { realFolder } from '../settings.ts';
 import type { TaskWorkspace } from './existing-task.ts';
 
 export interface WorkspaceMatch {
   workspace: TaskWorkspace;
   /** The working folder's real path. */
   cwd: string;
-}
-
-async function realFolder(path: unknown): Promise<string | undefined> {
-  if (typeof path !== 'string' || !isAbsolute(path) || !(await driveAnswers(path))) return undefined;
-  return realpath(path).catch(() => undefined);
 }
 
 /** The workspaces that exist, each with its real path as root, the deepest first. */

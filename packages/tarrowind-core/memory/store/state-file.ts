@@ -8,7 +8,6 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { keepOutOfGit } from '@tarrowind/shared/workspace/keep-out-of-git.ts';
 import { readMemorySyncDeviceId } from './device-id.ts';
 import { countDecisions, decisionsIn, takeUpDecisions } from './other-computers.ts';
 import { writeOwnFile, writeOwnJson } from './own-files.ts';
@@ -100,7 +99,6 @@ export async function writeMemorySyncState(
   const name = fileNameOf(state);
   const path = join(folder, name);
   await lock.renew();
-  await keepOutOfGit(folder);
   await removeLeftovers(folder, (leftover) => leftover.startsWith(name) && leftover.endsWith('.tmp'));
   const old = state.damaged && (await readIfPresent(path));
   if (old && !(await parseState(old))) await writeOwnFile(`${path}.${randomUUID().slice(0, 8)}.damaged`, old);

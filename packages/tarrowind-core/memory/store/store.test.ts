@@ -108,15 +108,16 @@ test("a person's own .gitignore gains our lines, once", async () => {
   );
 });
 
-test('Git sees neither the state nor the copies that a cloud makes of it and of the memories', async () => {
+test('Git sees neither the lock nor the state, nor the copies that a cloud makes of it and of the memories', async () => {
   const workspace = workspaceWith({});
-  await updateMemorySyncState(workspace, () => {});
+  spawnSync('git', ['init', '-q', workspace.home]);
+  const seen = () =>
+    spawnSync('git', ['-C', workspace.home, 'status', '--short', '-uall', '.vextal']).stdout.toString();
+  expect(await updateMemorySyncState(workspace, seen)).toBe('');
   const copies = [' 2', ' (1)', "(Ada's conflicted copy)", '-LAPTOP', '.sync-conflict-1'];
   for (const copy of copies)
     writeFiles(workspace.home, { [`.vextal/feryl-agents${copy}.json`]: '{}', [`.vextal/agent-memory${copy}.md`]: '' });
-  spawnSync('git', ['init', '-q', workspace.home]);
-  const { stdout } = spawnSync('git', ['-C', workspace.home, 'status', '--short', '-uall', '.vextal']);
-  expect(stdout.toString()).toBe('');
+  expect(seen()).toBe('');
 });
 
 test.for(['.vextal', STATE])('writes nothing through a link at %s', async (name) => {

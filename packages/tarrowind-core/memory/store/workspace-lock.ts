@@ -13,6 +13,7 @@ import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { isProcessAlive, isProcessId } from '@tarrowind/shared/process-id.ts';
+import { keepOutOfGit } from '@tarrowind/shared/workspace/keep-out-of-git.ts';
 import { refuseLink } from './own-files.ts';
 
 const STALE_MS = 10 * 60_000;
@@ -73,6 +74,8 @@ export async function acquireMemorySyncLock(ferylRoot: string): Promise<Workspac
   await makeFolder(parent).catch((error) => {
     if (errorCode(error) !== 'EEXIST') throw error;
   });
+  // First, or Git sees the lock for as long as the first pass takes.
+  await keepOutOfGit(parent);
   if (!(await claim())) {
     if (!(await isStale(folder, ownerFile))) throw new FerylSyncBusyError();
     await removeTree(folder);

@@ -58,6 +58,8 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
     let outcome: EditOutcome;
     if (await hasUnsafeParent(ferylRoot, path)) outcome = UNSAFE_PARENT;
     else if (isWrite(op) && ignored.includes(path) && exclusions.includes(IN_USE)) outcome = NOT_IGNORED;
+    // A worktree that was removed meanwhile would come back.
+    else if (!(await statusOf(ferylRoot))) break;
     else outcome = await edit();
     if (outcome === 'changed') result[isWrite(op) ? 'written' : 'removed'].push(path);
     else if (outcome !== 'unchanged') result.skipped.push({ path, reason: outcome.skipped });

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
+  existsSync,
   mkdirSync,
   readFileSync,
   renameSync,
@@ -18,7 +19,7 @@ import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree, moveToBareClone } from '@tarrowind/shared/testing/git-worktree.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
 import { END_MARKER, OWNED_MARKER, START_MARKER } from '../shared-index/targets.ts';
 import { applyIndexDelivery, releaseAgentsMd, removeIndexDelivery } from './apply-delivery.ts';
@@ -469,6 +470,18 @@ test('memories stay out of Git where nobody finds the checkout that has them', a
   await deliver(submodule);
   await releaseAgentsMd(tree);
   expect(untracked(submodule)).toEqual([]);
+});
+
+test('a worktree that is removed just before the index comes stays away', async () => {
+  const { main, worktree } = checkoutWithWorktree(temporaryFolder());
+  const next = await plan(worktree);
+  onTestFinished(() => watchEffects());
+  // Git is told to ignore the files right before they are written.
+  watchEffects(({ path }) => {
+    if (path.startsWith(join(main, '.git/info')) && existsSync(worktree)) git(main, 'worktree', 'remove', worktree);
+  });
+  expect(await applyIndexDelivery(next)).toMatchObject({ written: [], excludeUpdated: true });
+  expect(existsSync(worktree)).toBe(false);
 });
 
 test('what a person writes while the index is being delivered does not publish it', async () => {

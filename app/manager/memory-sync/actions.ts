@@ -10,7 +10,7 @@ import { ferylStore } from './sync-state.ts';
 
 const MOST_KEYS_A_REQUEST = 100;
 
-const { busy, localRunning, actionError, previews, previewHost, previewError } = ferylStore;
+const { busy, localRunning, actionError, previews, previewHost, previewError, view } = ferylStore;
 
 export const ferylHandlers = {
   retry: () => runFerylAction(() => bridge.feryl.refresh()),
@@ -89,8 +89,11 @@ async function loadOpenPreview(): Promise<void> {
   const host = previewHost.value;
   if (!host) return;
   previewError.clear();
+  const shownRoot = view.value?.ferylRoot;
   try {
     const preview = await bridge.feryl.previewHost(host);
+    // It waits for passes, and by now another checkout may show.
+    if (view.value?.ferylRoot !== shownRoot) return loadOpenPreview();
     previews.value = { ...previews.value, [host]: preview };
   } catch (failure) {
     previewError.show(failure);

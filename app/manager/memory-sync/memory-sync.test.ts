@@ -213,8 +213,8 @@ test('what has a forgotten text in it says why it waits, until all its copies ar
   expect(callsOf('feryl.setItemPick')).toEqual([[{ itemKeys: item_keys, pick: 'include' }]]);
 });
 
-test('a preview follows each pick, and stays when it can’t be renewed', async () => {
-  const { page, feryl, button, rowButton, alerts, callsOf } = await openScreen(viewOf(), {
+test('a preview follows each pick, stays when it can’t be renewed, and goes with its checkout', async () => {
+  const { page, shell, feryl, button, rowButton, alerts, callsOf, push } = await openScreen(viewOf(), {
     previewHost: () => previewOf(),
     setHostIncluded: () => reportOf(),
     setItemPick: () => reportOf(),
@@ -232,6 +232,13 @@ test('a preview follows each pick, and stays when it can’t be renewed', async 
   await button('Close preview').click();
   await expectFocusOn(rowButton('Codex', 'Preview and include'));
   expect(await alerts()).toEqual([]);
+
+  feryl.previewHost = () => previewOf();
+  await page.keyboard.press('Enter');
+  await rowButton('Flaky test', 'Leave out').waitFor();
+  shell.view = viewOf({ ferylRoot: '/work/harbor-shop-2' });
+  await push('feryl.onReport', reportOf());
+  await rowButton('Flaky test', 'Leave out').waitFor({ state: 'hidden' });
 });
 
 test('a screen reader hears which memory each button is for', async () => {

@@ -43,6 +43,8 @@ export async function loadFeryl(): Promise<void> {
   try {
     const view = await bridge.feryl.view();
     if (!isCurrent()) return;
+    // They are of what lies in another checkout, where a pick would miss.
+    if (view.ferylRoot !== ferylStore.view.value?.ferylRoot) ferylStore.previews.value = {};
     ferylStore.view.value = view;
     ferylStore.loadError.clear();
     // A pass that fails pushes no report, and "Syncing…" would stay for ever.
@@ -75,9 +77,8 @@ export function applyFerylReport(report: FerylSyncReport): void {
   view.value = { ...view.value, mode, running: false, lastReport: report };
 }
 
-/** A pass may also have changed the preferences, and another may have begun. */
+/** A pass may also have changed the preferences, and what the lists show may be another checkout's by now. */
 export function takePushedReport(report: FerylSyncReport): void {
   applyFerylReport(report);
-  // An action reloads when it ends.
-  if (!ferylStore.busy.value) loadFeryl();
+  loadFeryl();
 }

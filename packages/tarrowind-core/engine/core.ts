@@ -21,7 +21,7 @@ export interface FerylContext {
   pausedBy(): Promise<PrivateModeLevel | undefined>;
 }
 
-/** For a checkout in which an agent has started, if it still is one of the project, and else for the latest. */
+/** For this checkout, if it still is one of the project, and else for the latest. */
 export type FindFerylContext = (checkout?: string) => Promise<FerylContext | undefined>;
 
 /** What the engine gives each module to build its services on. */

@@ -1,9 +1,10 @@
-import { appendFileSync, globSync } from 'node:fs';
+import { appendFileSync, globSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
+import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
@@ -274,8 +275,39 @@ describe('agents that start together', () => {
     await feryl.syncNow();
     for (const root of [main, worktree, ...clones, main]) feryl.noteCheckout(root);
     await feryl.previewHost('windsurf');
-    const lastRunAt = (root: string) => Date.parse(JSON.parse(stateIn(root)!).cadence.lastRunAt);
-    expect(roots.toSorted((a, b) => lastRunAt(a) - lastRunAt(b)).at(-1)).toBe(main);
+    expect((await feryl.getView()).ferylRoot).toBe(main);
+  });
+
+  test('let the screen show what the last pass has found, though that ends while it is read, until its checkout is gone', async () => {
+    const { standIn, engine, first, main, holdUpPassIn } = await setUp();
+    const { memorySync } = engine;
+    const { feryl } = memorySync;
+    const endPass = await holdUpPassIn(main);
+    const resolve = memorySync.resolveFerylContext.bind(memorySync);
+    vi.spyOn(memorySync, 'resolveFerylContext').mockImplementationOnce(async (checkout) => {
+      const context = await resolve(checkout);
+      endPass();
+      // Takes its turn after the pass.
+      await feryl.previewHost('windsurf');
+      return context;
+    });
+    for (let view = 0; view < 2; view++) {
+      expect(await feryl.getView()).toMatchObject({ ferylRoot: main, lastReport: { notes: [] } });
+    }
+    await standIn.clearRequests();
+    await Promise.all([feryl.getView(), feryl.listSuggestions(), feryl.webUrl('memory')]);
+    expect(await standIn.requests({ path: '/feryl' })).toHaveLength(1);
+
+    // Its drive is away for a moment.
+    const { end } = silence(main);
+    await feryl.getView();
+    end();
+    expect(await feryl.getView()).toMatchObject({ ferylRoot: main, lastReport: { notes: [] } });
+    const again = silence(main);
+    await expect(feryl.setItemPick('a', 'exclude')).rejects.toThrow('does not answer');
+    again.end();
+    rmSync(main, { recursive: true });
+    expect(await feryl.getView()).toMatchObject({ ferylRoot: first, lastReport: { notes: [{ title: 'leaving' }] } });
   });
 
   test('learn nothing in a checkout that was linked elsewhere while its pass waited', async () => {

@@ -28,7 +28,7 @@ export class MemorySyncFacade {
   readonly #services: Services;
   readonly #mode: Mode;
   /** The screen asks for its view and its lists at once. */
-  readonly #resolving = new SingleFlight<FerylContext | undefined>();
+  readonly #resolving = new SingleFlight<Omit<FerylContext, 'ferylRoot'> | undefined>();
 
   constructor(tokens: TokenKeeper, services: Services, mode: Mode) {
     this.#tokens = tokens;
@@ -43,8 +43,10 @@ export class MemorySyncFacade {
   }
 
   /** None without a sign-in, an enrolment, or a folder of the enrolled project. */
-  resolveFerylContext(checkout?: string): Promise<FerylContext | undefined> {
-    return checkout ? this.#resolve(checkout) : this.#resolving.run(() => this.#resolve());
+  async resolveFerylContext(checkout?: string): Promise<FerylContext | undefined> {
+    const account = await this.#resolving.run(() => this.#resolveAccount());
+    const ferylRoot = account && (await this.#latestCheckout(account, checkout));
+    return ferylRoot ? { ...account, ferylRoot } : undefined;
   }
 
   /** Agents may have started in other checkouts. The service is not asked: that happens with every session. */
@@ -61,22 +63,14 @@ export class MemorySyncFacade {
     }
   }
 
-  async #resolve(checkout?: string): Promise<FerylContext | undefined> {
+  async #resolveAccount(): Promise<Omit<FerylContext, 'ferylRoot'> | undefined> {
     const { ready, accountId } = await this.#tokens.accountStatus();
     if (!ready) return undefined;
     const api = await createAccountApiClient(accountId);
     const projectId = enrolledProject(await api.ferylStatus().catch(() => knownEdition(accountId)));
     if (!projectId) return undefined;
-    const ferylRoot = await this.#latestCheckout({ accountId, projectId }, checkout);
-    if (!ferylRoot) return undefined;
-    return {
-      api,
-      accountId,
-      projectId,
-      ferylRoot,
-      webBaseUrl: siteOf(await resolveApiBaseUrl()),
-      pausedBy: () => this.#mode.currentLevel(),
-    };
+    const webBaseUrl = siteOf(await resolveApiBaseUrl());
+    return { api, accountId, projectId, webBaseUrl, pausedBy: () => this.#mode.currentLevel() };
   }
 
   /**

@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -132,6 +132,81 @@ test('two checkouts that are used in turn come to rest, until something is decid
   account.paused = undefined;
   await passesInTurn();
   expect(tells()).toEqual([false, false]);
+});
+
+type Circumstances = Awaited<ReturnType<typeof setUp>> & { latest: string; later: (minutes: number) => unknown };
+
+test.each<[string, (choose: () => Promise<unknown>, given: Circumstances) => Promise<unknown>]>([
+  ['an agent has started elsewhere since', (choose) => choose()],
+  [
+    'a pass elsewhere comes first',
+    (choose, { coordinator, latest }) => {
+      coordinator.noteCheckout(latest);
+      return choose();
+    },
+  ],
+  [
+    'Vextal is out of reach just then',
+    async (choose, { scene, later }) => {
+      await scene.standIn.fault({ path: '/feryl', status: 503 });
+      await choose();
+      await scene.standIn.clearFaults();
+      later(5);
+    },
+  ],
+  [
+    'private mode is on just then',
+    async (choose, { account, later }) => {
+      account.paused = 'private';
+      await choose();
+      account.paused = undefined;
+      later(15);
+    },
+  ],
+  [
+    'another computer is uploading, also at the next regular pass',
+    async (choose, { scene, coordinator, later }) => {
+      await scene.standIn.fault({ path: '/feryl/lease', status: 409 });
+      await choose();
+      later(15);
+      await coordinator.previewHost('windsurf');
+      await scene.standIn.clearFaults();
+      later(15);
+    },
+  ],
+  [
+    'an outage begins during its pass',
+    async (choose, { scene, later }) => {
+      await scene.standIn.fault({ path: '/documents/*/status', status: 503 });
+      await choose();
+      await scene.standIn.clearFaults();
+      later(15);
+    },
+  ],
+  [
+    'the person forgets something else right away',
+    (choose, { coordinator }) => Promise.all([choose(), coordinator.forget({ items: [] })]),
+  ],
+])('a memory that is left out goes from the checkout where it was seen, though %s', async (_, circumstances) => {
+  const given = await setUp();
+  const { scene, computer, coordinator } = given;
+  rmSync(join(computer.home, '.claude', 'settings.json'));
+  const [seen, latest] = [computer.ferylRoot, join(computer.home, 'shop-2')];
+  mkdirSync(latest);
+  computer.write(join(claudeMemoryFolder('', seen), 'leaving.md'), fact(1));
+  const later = takeTheClock();
+  computer.ferylRoot = latest;
+  coordinator.start();
+  coordinator.noteCheckout(seen);
+  // Takes its turn after both passes.
+  await coordinator.previewHost('windsurf');
+  const { ferylRoot, lastReport } = await coordinator.getView();
+  expect([ferylRoot, await scene.liveTexts()]).toEqual([seen, [fact(1)]]);
+
+  const choose = () => coordinator.setItemPick(lastReport!.notes[0]!.item_keys, 'exclude');
+  await circumstances(choose, { ...given, latest, later });
+  await expect.poll(() => scene.liveTexts()).toEqual([]);
+  await expect.poll(() => JSON.stringify(readFiles(seen, /feryl-agents/))).not.toContain(fact(1));
 });
 
 test.each(['private', new Error('no answer')] as const)(
@@ -288,4 +363,17 @@ test('a note added after the state was damaged does not end the wait for "Sync n
   await expect.poll(() => reports.map(({ blocked }) => blocked)).toEqual(['state_damaged', 'state_damaged']);
   await coordinator.syncNow();
   expect(await scene.liveTexts()).toContain(fact(1));
+});
+
+test('choices made at once bring about no pass but their own', async () => {
+  const { computer, coordinator, reports } = await setUp();
+  const keys = [computer.remember('one', fact(1)), computer.remember('two', fact(2))];
+  const later = takeTheClock();
+  coordinator.start();
+  await coordinator.previewHost('windsurf');
+  await Promise.all(keys.map((key) => coordinator.setItemPick(key, 'exclude')));
+  const before = reports.length;
+  later(6);
+  await coordinator.previewHost('windsurf');
+  expect(reports.length - before).toBe(0);
 });

@@ -11,6 +11,7 @@ import type { NewNote, PlanList, SkillList } from '@tarrowind/shared/app-records
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures, modeRefusals } from '@tarrowind/shared/failures/memory.ts';
 import type { PreviewHost } from '@tarrowind/shared/memory-agents.ts';
+import { assertCheckoutAnswers, checkoutAnswers } from '@tarrowind/shared/workspace/git-identity.ts';
 import type { FerylContext } from '../../engine/core.ts';
 import { storeAgentsMdConsent, storeHostInclusion, storeResume, storeSyncedKinds } from '../actions/choices.ts';
 import { explained } from '../store/service-refusals.ts';
@@ -50,15 +51,21 @@ export class MemorySyncCoordinator {
 
   async getView(): Promise<FerylView> {
     const passes = this.#passes;
+    const { lastReport: shown, shownCheckout } = passes;
     const context = await this.#requireContext().catch(() => undefined);
     if (!context) {
       return { mode: 'not_configured', ferylRoot: null, running: passes.running, lastReport: null, prefs: null };
     }
     passes.noteContext();
     const state = await readMemorySyncState(context);
-    // After a change of account, the notes of the earlier one must not show.
-    const lastReport = [passes.lastReport, state.lastReport].find((report) => report?.project_id === context.projectId);
+    // After a change of account, or once the checkout is gone, the earlier notes must not show. A silent one is not gone.
+    const { ferylRoot, projectId } = context;
+    const isThere = shownCheckout && (ferylRoot === shownCheckout || !(await checkoutAnswers(shownCheckout)));
+    // A pass has ended meanwhile, perhaps in another checkout.
+    if (passes.lastReport !== shown) return this.getView();
+    const lastReport = [isThere ? shown : null, state.lastReport].find((report) => report?.project_id === projectId);
     passes.lastReport = lastReport ?? null;
+    if (!isThere) passes.shownCheckout = ferylRoot;
     return {
       mode: lastReport && lastReport.mode !== 'none' ? lastReport.mode : 'unknown',
       ferylRoot: context.ferylRoot,
@@ -149,12 +156,14 @@ export class MemorySyncCoordinator {
   }
 
   forget(request: ForgetRequest) {
+    const shown = this.#passes.lastReport;
     return this.#breakingOff(async (context) => {
       // The service would refuse it halfway, and in private mode it must not learn even the item's name.
       await refuseWhilePaused(context);
       const { forgetSyncedItem } = await import('../actions/forget.ts');
-      this.#passes.imported.forget(request, this.#passes.lastReport);
-      const result = await forgetSyncedItem(context, request, this.#passes.lastReport);
+      this.#passes.imported.forget(request, shown);
+      const result = await forgetSyncedItem(context, request, shown);
+      // Where the latest agent works, or it would go on reading that.
       return { ...result, report: await this.#passes.runOnce('manual', 'forget') };
     });
   }
@@ -176,7 +185,9 @@ export class MemorySyncCoordinator {
       const { server } = await resolveMemorySuggestion(context, action, suggestion);
       const kept = passes.lastReport;
       if (kept) passes.lastReport = { ...kept, suggestions: withoutSuggestion(kept.suggestions, suggestion) };
-      return { server, report: action === 'dismiss' ? null : await passes.runOnce('manual', `suggestion-${action}`) };
+      if (action === 'dismiss') return { server, report: null };
+      const checkout = context.ferylRoot;
+      return { server, report: await passes.runOnce('manual', `suggestion-${action}`, { checkout }) };
     });
   }
 
@@ -194,30 +205,35 @@ export class MemorySyncCoordinator {
   #choose(reason: string, store: (context: Context) => Promise<void>) {
     return this.#breakingOff(async (context) => {
       await store(context);
-      return this.#passes.runOnce('manual', reason);
+      return this.#passes.runOnce('manual', reason, { checkout: context.ferylRoot });
     });
   }
 
   /** For what may keep a text back and ends with a pass of its own. */
   #breakingOff<Result>(action: (context: Context) => Promise<Result>): Promise<Result> {
-    return this.#passes.breakingOff(() => this.#act(action));
+    // By its turn, another may show.
+    const { shownCheckout } = this.#passes;
+    return this.#passes.breakingOff(() => this.#act(action, shownCheckout));
   }
 
   /** The context is asked for in turn, so that actions keep the order in which they were called. */
   #inTurn<Result>(action: (context: Context) => Promise<Result>): Promise<Result> {
-    return this.#passes.inTurn(() => this.#act(action));
+    const { shownCheckout } = this.#passes;
+    return this.#passes.inTurn(() => this.#act(action, shownCheckout));
   }
 
   /** Whatever the user asks for: of the service's refusals, they hear in our words. */
-  async #act<Result>(action: (context: Context) => Promise<Result>): Promise<Result> {
-    const context = await this.#requireContext();
+  async #act<Result>(action: (context: Context) => Promise<Result>, checkout?: string): Promise<Result> {
+    const context = await this.#requireContext(checkout);
+    // On a drive that is silent just now it is not gone, and what was chosen there is about no other.
+    if (checkout && context.ferylRoot !== checkout) await assertCheckoutAnswers(checkout);
     return action(context).catch((failure) => {
       throw explained(failure);
     });
   }
 
-  async #requireContext(): Promise<Context> {
-    const context = await this.#options.context();
+  async #requireContext(checkout = this.#passes.shownCheckout): Promise<Context> {
+    const context = await this.#options.context(checkout);
     if (!context) throw new Failure(memoryFailures.notSetUp);
     return { ...context, home: this.#options.home };
   }

@@ -30,7 +30,7 @@ export interface CoordinatorOptions {
 }
 
 interface PassOptions {
-  /** Where an agent has started, if that may not be the latest. */
+  /** Where an agent has started or the person has chosen, if that may not be the latest. */
   checkout?: string;
   dryRun?: boolean;
   syncNow?: boolean;
@@ -40,6 +40,8 @@ interface PassOptions {
 export class Passes {
   readonly imported = new ImportedMemories();
   lastReport: FerylSyncReport | null = null;
+  /** Where that is from. What the person chooses is about this checkout. */
+  shownCheckout: string | undefined;
   /** Why a pass could not run, until one has. */
   failure: Sentence | undefined;
 
@@ -60,6 +62,8 @@ export class Passes {
   readonly #notes = new Map<string, symbol>();
   /** Where an outage or another program held up an agent's pass, until one has worked in the latest checkout. */
   readonly #heldUp = new Set<string>();
+  /** Likewise where a choice is yet to be carried out in full, whatever held that up. */
+  readonly #unfinished = new Set<string>();
   /** The checkouts that had a pass since anything changed, and since the last regular one. */
   readonly #inStep = new Set<string>();
   /** Whose mode let the last pass only look. Once that is off, no checkout is in step any more. */
@@ -100,7 +104,7 @@ export class Passes {
 
   /**
    * From now on no pass that runs or waits begins another write: its text may be the one that this work keeps back. The
-   * pass at the end of the work sends the rest.
+   * pass at the end of the work sends the rest, or the next regular one if that was of another checkout.
    */
   async breakingOff<T>(work: () => Promise<T>): Promise<T> {
     // While the app quits, this one's pass is to be broken off too.
@@ -167,20 +171,29 @@ export class Passes {
         const hasWorked = !report.dryRun && report.mode !== 'unknown' && !this.#signal.aborted;
         if (hasWorked) this.failure = undefined;
         if (hasWorked || this.#paused) this.#inStep.add(context.ferylRoot);
+        const isFinished = hasWorked && !report.blocked && report.errors.length === 0;
+        if (isFinished) this.#unfinished.delete(context.ferylRoot);
+        else if (checkout && reason !== 'checkout') this.#unfinished.add(context.ferylRoot);
         if (hasWorked && !checkout) {
+          this.#unfinished.delete(context.ferylRoot);
+          for (const root of this.#unfinished)
+            void this.inTurn(() => this.runOnce('auto', 'choice', { checkout: root }));
+          this.#unfinished.clear();
           // The latest comes last here too, if there is news by then.
           for (const root of [...this.#heldUp, context.ferylRoot]) this.noteCheckout(root);
           this.#heldUp.clear();
         }
       }
       await this.#renewWatches(report?.mode === 'none' ? undefined : context);
-      if (!report) return null;
+      if (!context || !report) return null;
 
       const { mode, writes, blocked } = report;
       log.debug(`feryl sync (${trigger}/${reason}): mode=${mode} written=${writes.written} blocked=${blocked ?? '-'}`);
       if (blocked === 'status_unavailable') this.#tryAgain(checkout);
-      if (mode === 'feryl' || mode === 'paid') {
+      // The screen stays with the latest checkout while an earlier choice is tried again elsewhere.
+      if (reason !== 'choice' && (mode === 'feryl' || mode === 'paid')) {
         this.lastReport = report;
+        this.shownCheckout = context.ferylRoot;
         onReport?.(report);
       }
       return report;

@@ -25,8 +25,8 @@ export function coordinatorOf(computer: TestComputer) {
     home,
     now,
     clientVersion: '1.2.3',
-    context: async () =>
-      account.signedIn ? { ...fixed, projectId: account.projectId, ferylRoot: computer.ferylRoot } : undefined,
+    context: async (checkout = computer.ferylRoot) =>
+      account.signedIn ? { ...fixed, projectId: account.projectId, ferylRoot: checkout } : undefined,
     workspaces: () => globSync(`${home}/**/.vextal`).map(dirname),
     onReport: (report) => reports.push(report),
   });

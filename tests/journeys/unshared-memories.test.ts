@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
@@ -26,13 +26,11 @@ test('what is forgotten in one checkout is gone from the next, and outages and p
   remember(join(homedir(), 'diary'), 'MEMORY.md', `- ${PRIVATE}`);
   const tells = (root: string) =>
     readFileSync(join(root, '.claude/rules/vextal-shared-memory.md'), 'utf8').includes(FORGOTTEN);
-  const startAgentIn = (cwd: string) => tarrowindRequest('session.report', { cwd, host: 'claude-code' });
 
   const app = await launch(AT_LOGIN);
   await expect.poll(() => trayLines(app)).toContain('Vextal Feryl · not synced yet');
   for (const root of [shop, second, shop]) {
     await startAgentIn(root);
-    await tarrowindRequest('workspace.resolve', { cwd: root });
     await expect.poll(() => tells(root), { timeout: 20_000 }).toBe(true);
   }
   const firstDay = await openManager(app);
@@ -46,6 +44,8 @@ test('what is forgotten in one checkout is gone from the next, and outages and p
 
   // The next day begins with an outage, in which nothing tells that they are on Feryl.
   await app.stop();
+  // Where the service was slow to answer, plans came before it did.
+  rmSync(join(homedir(), '.claude', 'plans'), { recursive: true, force: true });
   await standIn.fault({ path: '/feryl', status: 503 });
   const restarted = await launch(AT_LOGIN);
   const manager = await openManager(restarted);
@@ -84,8 +84,7 @@ test('what somebody stopped sharing or left out stays here until they include it
   remember(shop, 'maria.md', 'Maria goes on parental leave in March, and nobody may hear of it before Friday.');
   const app = await launch(AT_LOGIN);
   await expect.poll(() => trayLines(app)).toContain('Vextal Feryl · not synced yet');
-  await tarrowindRequest('session.report', { cwd: shop, host: 'claude-code' });
-  await tarrowindRequest('workspace.resolve', { cwd: shop });
+  await startAgentIn(shop);
   const manager = await openManager(app);
   await press(manager, 'Vextal Feryl');
   const notes = manager.getByRole('list', { name: 'Notes', exact: true });
@@ -105,13 +104,27 @@ test('what somebody stopped sharing or left out stays here until they include it
   await expect.poll(live).toContain('In March, Maria');
   expect(await live()).not.toContain('Maria goes on parental leave in March');
 
-  const plan = row(/^Saved baskets/);
+  // They work in another clone by now, but what shows is still that of the first.
+  const plan = row(/^Saved basketsCursor/);
+  const other = join(homedir(), 'shop-2');
+  writeWorkspace(other);
+  rmSync(join(other, '.cursor'), { recursive: true });
+  await startAgentIn(other);
+  await plan.waitFor({ state: 'hidden' });
+  await startAgentIn(shop);
+  await plan.waitFor();
+  await startAgentIn(other);
   await plan.getByRole('button', { name: 'Leave out' }).click();
   await expect.poll(live).not.toContain('Saved baskets');
   await plan.getByRole('button', { name: 'Include again' }).click();
   await expect.poll(live).toContain('Saved baskets');
   expect([app.output, strayFailures(app)]).toEqual(['', []]);
 });
+
+async function startAgentIn(cwd: string): Promise<void> {
+  await tarrowindRequest('session.report', { cwd, host: 'claude-code' });
+  await tarrowindRequest('workspace.resolve', { cwd });
+}
 
 async function openManager({ desktop }: LaunchedApp): Promise<Page> {
   await desktop.clickTray();

@@ -18,7 +18,7 @@ export const projectFailures = sentences({
   linkFileBlocked:
     'Tarrowind keeps this folder’s project link in .vextal/config.json, but something else is in its place. Move .vextal away, then try again.',
   ignoreFileBlocked:
-    'Tarrowind keeps its files in this project out of Git by .vextal/.gitignore, but a link or a folder is in its place. Move that away, then try again.',
+    'Tarrowind keeps its files in this project out of Git by .vextal/.gitignore, but a link, a folder or a file of more than 64 KiB is in its place. Move that away, then try again.',
   linkInherited: 'This folder has its project from another folder. Unlink that one instead.',
   noLinkOfItsOwn:
     'This workspace has no direct local Vextal binding to remove. Automatic project resolution is not changed by unlink.',

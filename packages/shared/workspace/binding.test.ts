@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, statSync, symlinkSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { projectFailures } from '../failures/projects.ts';
 import { crashAtEveryEffect } from '../testing/crash-harness.ts';
 import { readFiles, writeFiles } from '../testing/folder-contents.ts';
 import { checkoutWithWorktree } from '../testing/git-worktree.ts';
@@ -48,11 +49,27 @@ test('"git add ." takes along what people keep beside a binding, and a binding o
   expect(git('diff', '--name-only')).toEqual([]);
 });
 
+test("a person's ignore file of a thousand lines gains ours, and a huge one is refused", async () => {
+  execFileSync('git', ['init', '--quiet', folder]);
+  const name = '.vextal/.gitignore';
+  const own = '/notes/of/a/long/meeting.md\n'.repeat(1000);
+  writeFiles(folder, { [name]: own });
+  await writeWorkspaceBinding(folder, { account_id: 'a' });
+  expect(readFileSync(join(folder, name), 'utf8')).toBe(`${own}/config.json\n/feryl-agents*\n/agent-memory*\n`);
+
+  writeFiles(folder, { [name]: '\n'.repeat(64 * 1024 + 1) });
+  await expect(writeWorkspaceBinding(folder, { account_id: 'b' })).rejects.toMatchObject({
+    sentence: projectFailures.ignoreFileBlocked,
+  });
+  expect(await accountOf(folder)).toBe('a');
+});
+
 test('finds the nearest usable binding, at most 63 folders up', async () => {
   plant(folder, 'a');
   plant(join(folder, 'd'), '');
   plant(join(folder, 'd/d'), 7);
   writeFiles(folder, { 'd/d/d/.vextal/config.json': '{"account_id' });
+  plant(join(folder, 'd/d/d/d'), 'a'.repeat(64 * 1024));
   expect(await findWorkspaceBinding(join(folder, 'd/'.repeat(63)))).toStrictEqual({
     binding: { account_id: 'a', project_id: null },
     workspaceRoot: folder,

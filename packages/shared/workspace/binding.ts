@@ -18,7 +18,7 @@ import { clearAllAuthRefusals } from './auth-refusals.ts';
 import { realFolder } from './chosen-folder.ts';
 import { foldersUpward } from './folders-upward.ts';
 import { resolveGitWorkspaceIdentity } from './git-identity.ts';
-import { keepOutOfGit } from './keep-out-of-git.ts';
+import { keepOutOfGit, MAX_FILE_BYTES } from './keep-out-of-git.ts';
 
 export const WORKSPACE_DIR_NAME = '.vextal';
 export const WORKSPACE_BINDING_FILE = 'config.json';
@@ -136,7 +136,8 @@ async function readBindingIn(folder: string): Promise<WorkspaceBinding | undefin
   const path = workspaceBindingPath(folder);
   // A cloned repository can bring a link to a device or a pipe, whose reading would never end.
   const status = await stat(path).catch(() => undefined);
-  const stored = status?.isFile() && status.size > 0 ? await readJsonFile(path) : undefined;
+  const isReadable = status?.isFile() && status.size > 0 && status.size <= MAX_FILE_BYTES;
+  const stored = isReadable ? await readJsonFile(path) : undefined;
   if (!isRecord(stored) || !isAccountId(stored.account_id)) return undefined;
   const { project_id = null, account_name } = stored as Partial<WorkspaceBinding>;
   return { account_id: stored.account_id, project_id, ...(account_name !== undefined && { account_name }) };

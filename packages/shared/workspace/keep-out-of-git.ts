@@ -15,13 +15,18 @@ const IGNORED = [
   '/agent-memory*',
 ];
 
+/** A clone can bring files of any size, and reading a huge one would halt the app. No person writes that much there. */
+export const MAX_FILE_BYTES = 64 * 1024;
+
 /** Leaves what people keep there themselves to Git, their own `.gitignore` included. */
 export async function keepOutOfGit(folder: string): Promise<void> {
   const path = join(folder, '.gitignore');
   const status = await linkStatus(path);
   if (!status) return replaceFile(path, `${[...IGNORED, '/.gitignore'].join('\n')}\n`);
   // What a link leads to is not for the repository, and Git would not follow it.
-  if (!status.isFile()) throw new Failure(projectFailures.ignoreFileBlocked, `Refusing to replace ${path}`);
+  if (!status.isFile() || status.size > MAX_FILE_BYTES) {
+    throw new Failure(projectFailures.ignoreFileBlocked, `Refusing to replace ${path}`);
+  }
   const present = await readFile(path);
   const known = present.toString().split(/\r?\n/);
   const missing = IGNORED.filter((pattern) => !known.includes(pattern));

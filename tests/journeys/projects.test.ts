@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
@@ -105,5 +106,13 @@ test('a worktree is linked to a new project through a failure, and its folder sc
   await answer('Disconnect');
   await manager.getByText('across 0 linked projects').waitFor();
   await expect.poll(() => trayLines(app)).toContain('Projects: setup needed…');
+
+  // The clone of a stranger's repository names a project that is none.
+  const clone = join(homedir(), 'clone');
+  const link = { account_id: standIn.demo.accountId, project_id: { toString: 1 } };
+  writeFiles(clone, { '.vextal/config.json': JSON.stringify(link) });
+  await tarrowindRequest('session.report', { cwd: clone, host: 'codex' });
+  await press(manager, 'Scan again');
+  await manager.getByText(clone).first().waitFor();
   expect(strayFailures(app)).toEqual([]);
 });

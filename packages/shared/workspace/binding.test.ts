@@ -65,7 +65,7 @@ test("a person's ignore file of a thousand lines gains ours, and a huge one is r
 });
 
 test('finds the nearest usable binding, at most 63 folders up', async () => {
-  plant(folder, 'a');
+  writeFiles(folder, { '.vextal/config.json': '{"account_id":"a","project_id":5,"account_name":null,"other":1}' });
   plant(join(folder, 'd'), '');
   plant(join(folder, 'd/d'), 7);
   writeFiles(folder, { 'd/d/d/.vextal/config.json': '{"account_id' });

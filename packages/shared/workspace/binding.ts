@@ -13,7 +13,7 @@ import { readJsonFile } from '../files/read-json-file.ts';
 import { realpathOrResolved } from '../files/real-path.ts';
 import { removeFile } from '../files/removing/remove-file.ts';
 import { replaceFile } from '../files/writing/replace-file.ts';
-import { isRecord } from '../json.ts';
+import { isRecord, textOrNull } from '../json.ts';
 import { clearAllAuthRefusals } from './auth-refusals.ts';
 import { realFolder } from './chosen-folder.ts';
 import { foldersUpward } from './folders-upward.ts';
@@ -23,7 +23,6 @@ import { keepOutOfGit, MAX_FILE_BYTES } from './keep-out-of-git.ts';
 export const WORKSPACE_DIR_NAME = '.vextal';
 export const WORKSPACE_BINDING_FILE = 'config.json';
 
-/** Only `account_id` is checked on reading; the rest is passed on as stored. */
 export interface WorkspaceBinding {
   account_id: string;
   project_id: string | null;
@@ -139,8 +138,8 @@ async function readBindingIn(folder: string): Promise<WorkspaceBinding | undefin
   const isReadable = status?.isFile() && status.size > 0 && status.size <= MAX_FILE_BYTES;
   const stored = isReadable ? await readJsonFile(path) : undefined;
   if (!isRecord(stored) || !isAccountId(stored.account_id)) return undefined;
-  const { project_id = null, account_name } = stored as Partial<WorkspaceBinding>;
-  return { account_id: stored.account_id, project_id, ...(account_name !== undefined && { account_name }) };
+  const { account_id, project_id, account_name } = stored;
+  return { account_id, project_id: textOrNull(project_id), ...(typeof account_name === 'string' && { account_name }) };
 }
 
 function isAccountId(value: unknown): value is string {

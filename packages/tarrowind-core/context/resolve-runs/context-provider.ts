@@ -108,7 +108,7 @@ export function createResolveContextProvider(
 
     const baseUrl = apiBaseUrl(config);
     const accountId = found?.binding.account_id ?? status.accountId;
-    const projectId = project_id === undefined ? textOf(found?.binding.project_id) || null : project_id;
+    const projectId = project_id === undefined ? found?.binding.project_id || null : project_id;
     // Without them, the folder would seem to be another project's.
     if (!projectId && workspaceSignals.git_remotes.length === 0) await readOnce(localRemotes, cwd, collectGitRemotes);
     const context = { accountId, projectId, api: await clientOf(baseUrl, accountId), workspaceSignals };

@@ -6,7 +6,7 @@ import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { isRecord, textOrNull } from '@tarrowind/shared/json.ts';
 
 export function workspacesFilePath(): string {
   return process.env.VEXTAL_WORKSPACES_FILE || userConfigPath('workspaces.json');
@@ -60,9 +60,17 @@ export class RegistryFile {
 }
 
 async function canonicalRecord(key: string, stored: Record<string, unknown>, root: string): Promise<WorkspaceRecord> {
-  const holder = typeof stored.binding_root === 'string' ? stored.binding_root : null;
+  const holder = textOrNull(stored.binding_root);
   const binding_root = holder === key ? root : holder && ((await canonicalPath(holder)) ?? holder);
-  return { ...stored, root, explicitly_bound: stored.explicitly_bound === true, binding_root } as WorkspaceRecord;
+  return {
+    ...stored,
+    root,
+    explicitly_bound: stored.explicitly_bound === true,
+    binding_root,
+    // Plan sync makes keys of them. Earlier versions stored whatever the link of a clone named.
+    account_id: textOrNull(stored.account_id),
+    project_id: textOrNull(stored.project_id),
+  } as WorkspaceRecord;
 }
 
 /** Undefined on a silent drive. */

@@ -18,6 +18,7 @@ import {
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { groupKey } from '../sync/sync-groups.ts';
 import { newRecord } from './records.ts';
 import { WorkspaceRegistry } from './registry.ts';
 import { RegistryFile, workspacesFilePath } from './registry-file.ts';
@@ -94,6 +95,17 @@ describe('the file', () => {
     expect(await registry.reportSession(join(linked, name), 'codex')).toBe(false);
     await registry.resolveWorkspace(join(linked, name)).catch(() => {});
     expect(roots()).toEqual([]);
+  });
+
+  test('a link whose project is no text leaves the others their sync, also where it was stored before', async () => {
+    const [clone, known] = [folderAtHome('clone'), folderAtHome('known')];
+    const link = { account_id: 'a', project_id: { toString: 1 } };
+    writeFiles(clone, { '.vextal/config.json': JSON.stringify(link) });
+    store({ [known]: { ...link, account_id: 'b' }, [folderAtHome('odd')]: { account_id: link.project_id } });
+    const { registry } = makeRegistry();
+    await registry.start();
+    await registry.refreshLocalBindings([clone]);
+    expect(registry.syncGroups().map(groupKey)).toEqual(['b:', 'a:']);
   });
 
   test('is read without waiting for one silent drive after the other', async () => {

@@ -26,6 +26,12 @@ export function CaptureWindow({ state }: { state: Capture }) {
 
   const unavailable = state.unavailable.value;
   const status = state.status.value;
+  const outcome = useRef<HTMLParagraphElement>(null);
+  useLayoutEffect(() => {
+    // A magnified page is higher than the window.
+    if (status) outcome.current?.scrollIntoView({ block: 'nearest' });
+  }, [status]);
+
   return (
     <main class="capture">
       <h1>
@@ -41,7 +47,7 @@ export function CaptureWindow({ state }: { state: Capture }) {
         onChange={(note) => state.type(note)}
         onKeyDown={saveOnEnter}
       />
-      <p role="status" data-tone={status?.tone}>
+      <p ref={outcome} role="status" data-tone={status?.tone}>
         {status?.text}
       </p>
       <footer>

@@ -1,5 +1,7 @@
+import type { Size } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import type { RememberResult } from '@tarrowind/shared/app-records/remember.ts';
 import { noteRefusals } from '@tarrowind/shared/failures/memory.ts';
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { RememberCatalog } from '../bridge/records/capture.ts';
 import { expectFocusOn, openPage } from '../testing/open-page.ts';
@@ -17,10 +19,10 @@ const catalog: RememberCatalog = {
 const DEFAULT = 'Team-wide (default account)';
 const NAMED = ['Ada — team-wide', 'Northwind — team-wide', 'Northwind / <b>Portal</b>'];
 
-async function openCapture(answers: PageAnswers<'remember'> = {}) {
+async function openCapture(answers: PageAnswers<'remember'> = {}, size?: Size) {
   const ok = () => ({ ok: true as const });
   const usual = { getCatalog: () => catalog, save: ok, close: ok };
-  const shown = await openPage('remember', { ...usual, ...answers }, { clock: new Date(0) });
+  const shown = await openPage('remember', { ...usual, ...answers }, { clock: new Date(0), ...(size && { size }) });
   const { page } = shown;
   const field = page.getByRole('textbox');
   return {
@@ -84,6 +86,24 @@ test('tells each outcome in its own words, and keeps a note that was not saved',
     expect(await window.field.inputValue()).toBe(sentence.endsWith('✓') ? '' : 'note');
   }
   expect(window.callsOf('save')[0]).toEqual([{ accountId: null, projectId: null, text: 'note' }]);
+});
+
+test('magnified to 250 %, shows what is typed, then why it was not saved, and stays where one types on', async () => {
+  const refused = { ok: false, outcome: 'private_mode' } as const;
+  const { page, field } = await openCapture({ save: () => refused }, { width: 184, height: 94 });
+  const heightInSight = (shown: Locator) =>
+    shown.evaluate((element) => {
+      const { top, bottom } = element.getBoundingClientRect();
+      return Math.min(bottom, innerHeight) - Math.max(top, 0);
+    });
+  const oneLine = 22;
+  await page.keyboard.type('note');
+  expect(await heightInSight(field)).toBeGreaterThan(oneLine);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => heightInSight(page.getByText(noteRefusals.private_mode))).toBeGreaterThan(oneLine);
+  await page.evaluate('scrollTo(0, 0)');
+  await page.keyboard.type('s');
+  expect(await page.evaluate('scrollY')).toBe(0);
 });
 
 test('loses nothing that is typed after a save, or during one', async () => {

@@ -234,7 +234,7 @@ async function giveCauseToSpeak(app: LaunchedApp, manager: Page, checkout: strin
   await app.desktop.clickTray(trayLines(app).find((line) => line.startsWith('Sync: ')));
   await press(manager, 'Vextal Feryl');
   await press(manager, 'Sync now');
-  await manager.getByText('Private or read-only mode is on, so nothing was uploaded.').waitFor();
+  await manager.getByText('Nothing was uploaded in private or read-only mode.').waitFor();
   await press(manager, 'Projects');
   await press(manager, 'Scan now');
   await manager.getByText('Queued', { exact: true }).waitFor();

@@ -16,7 +16,8 @@ export const FERYL_BLOCKED_COPY = {
   status_unavailable:
     "Couldn't reach Vextal, so nothing was uploaded and delivery was left alone. Tarrowind retries on its own.",
   not_feryl: '',
-  private_mode: 'Private or read-only mode is on, so nothing was uploaded. Syncing goes on when it ends.',
+  // This also holds once the mode has ended: the next pass may be minutes away.
+  private_mode: 'Nothing was uploaded in private or read-only mode. Syncing goes on once it is off.',
   state_damaged:
     'The file that holds your sync choices was damaged, so nothing was uploaded. Check what is included and left out below, then press Sync now.',
   suppressions_unavailable: "Couldn't load what you forgot, so nothing was uploaded — forgotten items stay forgotten.",

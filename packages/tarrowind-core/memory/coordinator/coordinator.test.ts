@@ -249,7 +249,7 @@ test('in private mode a pass only looks, and nothing of the user’s is saved', 
   await scene.standIn.clearRequests();
   const report = await coordinator.syncNow();
   expect(report).toMatchObject({ dryRun: true, blocked: 'private_mode', notes: [{}] });
-  expect(coordinator.traySummary()).toBe('Vextal Feryl · paused: private or read-only mode');
+  expect(coordinator.traySummary()).toBe('Vextal Feryl · nothing uploaded in private or read-only mode');
   await expect(coordinator.forget({ key: report!.notes[0]!.key })).rejects.toThrow(memoryFailures.paused);
   await expect(coordinator.addNote({ title: 'A', body: 'B' })).rejects.toThrow(memoryFailures.paused);
   await expect(coordinator.importCursorExport('/export.md')).rejects.toThrow(memoryFailures.paused);

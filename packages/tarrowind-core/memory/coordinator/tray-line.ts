@@ -9,7 +9,8 @@ export function memorySyncTrayLine(report: FerylSyncReport | null, now: number):
   if (report?.mode !== 'feryl') return null;
   if (report.quota.writesExhausted) return 'Vextal Feryl · paused: write limit';
   if (report.blocked === 'status_unavailable') return "Vextal Feryl · can't reach Vextal, retrying";
-  if (report.blocked === 'private_mode') return 'Vextal Feryl · paused: private or read-only mode';
+  // This also holds once the mode has ended: the next pass may be minutes away.
+  if (report.blocked === 'private_mode') return 'Vextal Feryl · nothing uploaded in private or read-only mode';
 
   const parts = ['Vextal Feryl', ageText(now - Date.parse(report.at))];
   if (report.quota.autoGate === 'none') parts.push('paused: automatic uploads');

@@ -32,9 +32,9 @@ export function driveAnswers(folder: string): Promise<boolean> {
   return answer;
 }
 
-/** Fails as where a file can't be read, for those who handle that already. */
+/** Fails as where a file can't be read, for those who handle that already. To all others it is an outage, which may pass. */
 export async function assertDriveAnswers(folder: string): Promise<void> {
-  if (!(await driveAnswers(folder))) throw new Error(`The drive of ${folder} does not answer`);
+  if (!(await driveAnswers(folder))) throw new DOMException(`The drive of ${folder} does not answer`, 'TimeoutError');
 }
 
 async function ask(path: string): Promise<boolean> {

@@ -69,6 +69,21 @@ test('a folder on a silent drive keeps its role, and keeps no other folder waiti
   expect((await (await phone.startStage(role, { task: 'say: Back.' })).result()).text).toBe('Back.');
 });
 
+test('a stage outlives a pause of its drive that begins during a tick', async () => {
+  const { approveRole, phone, roleStatus, roleStatusWhen, someTicks, deviceService, cwd } = await startWorkflows();
+  const role = await approveRole({ agent: 'codex' });
+  await phone.startStage(role, { task: 'wait: 600' });
+  await roleStatusWhen(role.approvalId, ({ activity }) => activity[0]?.phase === 'executing');
+  const open = deviceService.workflowSession.bind(deviceService);
+  const opened = vi.spyOn(deviceService, 'workflowSession').mockImplementationOnce((path) => {
+    const { end } = silence(cwd);
+    return open(path).finally(end);
+  });
+  await someTicks();
+  await expect(opened.mock.results[0]?.value).rejects.toThrow('does not answer');
+  expect(await roleStatus()).toMatchObject({ state: 'working', activity: [{ phase: 'executing' }] });
+});
+
 test('a folder is left alone until it has a role, and again once this device is revoked', async () => {
   const { approveRole, someTicks, deviceService, devices, standIn, cwd } = await startWorkflows();
   await someTicks();

@@ -112,6 +112,25 @@ test('the person is told once a day of each plan that has replaced an edit, and 
   }
 });
 
+test('an edit of a plan without a project waits for its owner while somebody else is signed in', async () => {
+  process.env.VEXTAL_PLAN_SETTLE_MS = '0';
+  const { standIn, sync, notices, signIn } = await startSync();
+  const { id: default_account_id } = await standIn.seed('accounts', { name: 'Kim' });
+  const kim = await standIn.seed('users', { email: 'kim@home.example', default_account_id });
+  await standIn.update('accounts', default_account_id, { members: { [kim.id]: 'owner' } });
+  const plan = await seedPlan(standIn);
+  signIn();
+  await sync.syncNow('first');
+  await standIn.signIn({ userId: kim.id });
+  await sync.syncNow('full');
+  editPlan(plan);
+  expect(await sync.syncNow('edited')).toMatchObject({ pushed: [] });
+  await standIn.signIn();
+  await sync.syncNow('back');
+  expect(await standIn.read('documents', { id: plan.id })).toMatchObject([{ body: 'First step\nMy own step' }]);
+  expect(notices).toEqual([]);
+});
+
 test('a plan that cannot be pushed is told once, also when another account has a pass in between', async () => {
   process.env.VEXTAL_PLAN_SETTLE_MS = '0';
   const { standIn, sync, log, signIn } = await startSync();

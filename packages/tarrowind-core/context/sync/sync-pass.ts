@@ -144,13 +144,15 @@ export class SyncPasses {
     const key = groupKey(group);
     const since = startOfDelta(state, key);
     const began = sinceStart();
+    // Also those of whoever was signed in before, whose plans still lie in the folder.
+    const keys = [...allGroups.map(groupKey), ...Object.keys(state.plan_cursors)];
     // Asked in private mode, an account that allows none says so. It is sent its plans and contracts all the same then.
     const api = await createAccountApiClient(group.account_id, await sessionModeOf(group.account_id));
     const { pulled, unchanged, complete } = await pullPlans(api, {
       host: this.#host,
       projectId: group.project_id,
       since,
-      severalAccounts: accountsOf(allGroups).length > 1,
+      severalAccounts: keys.some((other) => !other.startsWith(`${group.account_id}:`)),
       onKept: (kept) => this.#tellKept(kept),
       signal,
     });

@@ -5,6 +5,7 @@ import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { reply, staySilent } from '../../engine/api/testing/recording-service.ts';
+import { completeReceipt, documentOf, payloadOf } from '../bundle/testing/payloads.ts';
 import type { ResolveContext } from './context-provider.ts';
 import { InactiveWorkspaceError, ProjectResolutionUnavailableError } from './failures.ts';
 import { fullPayload, hotPayload, runFileOf, scriptedRuns, startBody } from './testing/scripted-runs.ts';
@@ -111,6 +112,27 @@ test('each prompt leaves one line in the log, without its words, however its tur
     'debug prompt: only fast context (QUOTA) for codex after, in /shop',
     'debug prompt: no context (Error) for codex after, in /shop',
     'debug prompt: no context (not_member) for codex after, in /shop',
+  ]);
+});
+
+test('a phase that may not be shown is no context in the log', async () => {
+  const runs = await scriptedRuns();
+  const required_core = [documentOf('core', { body: 'x'.repeat(2000) })];
+  const tooLong = payloadOf({ required_core, required_core_status: completeReceipt('core') });
+  const nothing = await runs.begin();
+  await nothing.hot(tooLong);
+  await nothing.full(tooLong);
+  const fast = await runs.begin({ turn_id: 't2' });
+  await fast.hot();
+  await fast.full(tooLong);
+  const failed = await runs.begin({ turn_id: 't3' });
+  await failed.hot(tooLong);
+  await failed.send('failed', { error: { code: 'QUOTA' } });
+  await runs.coordinator.stop();
+  expect(runs.log.lines.map((line) => /prompt: (.*) for/.exec(line)?.[1])).toEqual([
+    'no context (required documents are incomplete or too long)',
+    'only fast context (required documents are incomplete or too long)',
+    'no context (QUOTA)',
   ]);
 });
 

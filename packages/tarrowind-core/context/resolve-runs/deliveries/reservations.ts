@@ -189,7 +189,8 @@ function viewFixedBy(run: ResolveRun, { phase, suppress_committed_hot }: Deliver
   return deliveryView(run, phase, suppress_committed_hot);
 }
 
-function isDegraded({ required_core_complete, output_capped }: ResolvePhaseResult): boolean {
+/** Whether a phase may not be shown: an agent must not take it for all that is required. */
+export function isDegraded({ required_core_complete, output_capped }: ResolvePhaseResult): boolean {
   return required_core_complete === false || output_capped === true;
 }
 

@@ -7,6 +7,7 @@ import type { ApiRequestOptions } from '../../../engine/api/requests.ts';
 import type { ResolveV2Event } from '../../../engine/api/resolve/events.ts';
 import { legacyFastPayload } from '../../hook-text/reductions.ts';
 import type { ResolveContext, ServiceAccess } from '../context-provider.ts';
+import { isDegraded } from '../deliveries/reservations.ts';
 import { serviceError, toResolveError, workspaceError } from '../failures.ts';
 import type { LiveResolveRuns } from '../live-runs.ts';
 import { countOf } from '../requests/fields.ts';
@@ -69,9 +70,12 @@ export class Execution {
       if (addFailure(run, workspaceError(failure) ?? toResolveError(cause))) this.#announce();
       why = traceForLog(cause);
     }
+    // A hook shows nothing of the others.
+    const [full, hot] = [run.full, run.hot].map((phase) => (phase && isDegraded(phase) ? null : phase));
+    if (run.full && !full) why = 'required documents are incomplete or too long';
     // A project that holds nothing yet also gives a full context.
-    if (run.full) note(`full context (${run.full.visible_document_ids?.length} documents)`);
-    else note(`${run.hot ? 'only fast' : 'no'} context (${why})`);
+    if (full) note(`full context (${full.visible_document_ids?.length} documents)`);
+    else note(`${hot ? 'only fast' : 'no'} context (${why})`);
   }
 
   async #followStream(): Promise<void> {

@@ -5,7 +5,7 @@ import { renderBundle } from '../bundle/render-bundle.ts';
 import { completeReceipt, documentOf, hostOfEachForm, payloadOf, richPayload } from '../bundle/testing/payloads.ts';
 import { truncationMarker } from './budget.ts';
 import { type ContextPhase, type FittedBody, fitHookBody, nothingDelivered } from './fit-body.ts';
-import { mandatoryContextWithin } from './mandatory-context.ts';
+import { MORE_PINNED, mandatoryContextWithin } from './mandatory-context.ts';
 import { mandatoryOnlyCandidate, stripToMandatory } from './reductions.ts';
 
 const lanes = [
@@ -29,7 +29,11 @@ it('fits random payloads exactly as rendering every candidate and every cut woul
     const phase = pick(random, ['hot', 'full', 'full'] as const);
 
     const fitted = fitHookBody(payload, 'Fix the cart', host, budget, phase);
-    expect(comparable(fitted), `round ${round}`).toBe(comparable(fitPlainly(payload, host, budget, phase)));
+    const plain = fitPlainly(payload, host, budget, phase);
+    const lacksPins = idsOf(plain.payload.bundle.pinned).length < idsOf(payload.bundle.pinned).length;
+    const tellsOfPins = fitted.rendered.endsWith(MORE_PINNED);
+    if (tellsOfPins) expect([phase, lacksPins], `round ${round}`).toEqual(['full', true]);
+    else expect(comparable(fitted), `round ${round}`).toBe(comparable(plain));
     outcomes.add(outcomeOf(fitted));
   }
   expect(outcomes).toEqual(new Set(['whole', 'dropped', 'cut', 'mandatory', 'capped']));
@@ -94,7 +98,13 @@ function fitPlainly(payload: ResolvePayload, host: string, budget: number, phase
       ? mandatoryOnlyCandidate(payload, budget)
       : undefined;
   const mandatoryOnly = (capped: boolean) => {
-    const rendered = mandatory && mandatoryContextWithin(mandatory.payload, budget);
+    const tellsOfPins =
+      phase === 'full' &&
+      mandatory &&
+      idsOf(mandatory.payload.bundle.pinned).length < idsOf(payload.bundle.pinned).length;
+    const told =
+      tellsOfPins && mandatoryContextWithin(mandatory.payload, budget - Buffer.byteLength(MORE_PINNED)) + MORE_PINNED;
+    const rendered = mandatory && (told && within(told) ? told : mandatoryContextWithin(mandatory.payload, budget));
     return rendered && within(rendered) ? { rendered, capped, ...mandatory } : nothingDelivered(payload);
   };
   if (mandatory?.payload.bundle.required_core_status?.complete === false) return mandatoryOnly(true);
@@ -173,7 +183,7 @@ function randomPayload(random: Random): ResolvePayload {
     primary_skill: some(1)[0] ?? null,
     ...Object.fromEntries(lanes.map((lane) => [lane, some(4)])),
     required_core,
-    pinned: some(1),
+    pinned: some(3),
     ...(random(10) > 0 && { required_core_status: completeReceipt(...idsOf(required_core)) }),
   });
 }

@@ -2,7 +2,7 @@ import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-paylo
 import { bundleDocuments, bundleItemIds, requiredCoreIds } from '../bundle/bundle-items.ts';
 import { CONTEXT_EXCEEDED, fits, HOOK_BODY_MAX_BYTES, hookRenderer, leastBytes, type Selection } from './budget.ts';
 import { greedyFill } from './greedy-fill.ts';
-import { mandatoryContextWithin } from './mandatory-context.ts';
+import { MORE_PINNED, mandatoryContextWithin } from './mandatory-context.ts';
 import { mandatoryOnlyCandidate, markRequiredCoreUndelivered, stripToMandatory } from './reductions.ts';
 
 /** Less than any form writes around a document, and enough to refuse thousands of empty ones unrendered. */
@@ -45,10 +45,23 @@ export function fitHookBody(
     if (fits(rendered, budget)) return { rendered, capped: false, ...filled };
   }
   if (mandatory) {
+    const told = phase === 'full' && tellingOfMorePins(payload, mandatory, budget);
+    if (told) return told;
     const rendered = mandatoryContextWithin(mandatory.payload, budget);
     if (fits(rendered, budget)) return { rendered, capped: degraded, ...mandatory };
   }
   return nothingDelivered(payload);
+}
+
+/** The core with fewer pins, and where to find the others. Undefined where there are none, or it would cost the core. */
+function tellingOfMorePins(payload: ResolvePayload, mandatory: Selection, budget: number): FittedBody | undefined {
+  const [given = [], shown = []] = [payload, mandatory.payload].map(({ bundle }) => bundle.pinned);
+  if (given.length === shown.length) return undefined;
+  const room = budget - Buffer.byteLength(MORE_PINNED);
+  const selection = mandatoryOnlyCandidate(payload, room);
+  const rendered = mandatoryContextWithin(selection.payload, room);
+  const isWhole = selection.payload.bundle.required_core_status?.complete !== false && fits(rendered, room);
+  return isWhole ? { rendered: rendered + MORE_PINNED, capped: false, ...selection } : undefined;
 }
 
 export function nothingDelivered(payload: ResolvePayload): FittedBody {

@@ -9,6 +9,9 @@ import { collapseSpaces, lineIfAny, pathLabel } from '../bundle/blocks/text-help
 import { PRECEDENCE_NOTE } from '../bundle/precedence.ts';
 import { fits, truncationMarker } from './budget.ts';
 
+/** Follows the pins of the full phase where others had no room, since no later phase brings them. */
+export const MORE_PINNED = '\n# More is pinned: search with `vextal_search_memory`.\n';
+
 /** The required core and the pinned directives in as few bytes as they can be told, the same for every host. */
 export function renderMandatoryContext({ bundle }: ResolvePayload, withProvenance = true): string {
   return [

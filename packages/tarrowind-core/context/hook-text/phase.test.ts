@@ -114,6 +114,20 @@ describe('a phase', () => {
     expect(phase.body).not.toContain('receipt');
   });
 
+  it('tells in the full phase alone that more is pinned than had room, and loses no core for it', () => {
+    const more = '\n\n# More is pinned: search with `vextal_search_memory`.\n';
+    const outcomes = new Set<string>();
+    // Beside one core or another, each pin just fits, to the byte.
+    for (let length = 700; length < 1600; length++) {
+      const payload = payloadOf({ ...core(length), pinned: [sized('a', 200), sized('b', 300)] });
+      const [hot, full] = [fit(payload, { phase: 'hot' }), fit(payload)];
+      const told = full.body.endsWith(more) ? 'more' : full.body === hot.body && 'the same';
+      outcomes.add(`${hot.visibleDocumentIds}: ${told}`);
+      expect([full.capped, full.outputBytes <= 2200, hot.body.includes(more)]).toEqual([hot.capped, true, false]);
+    }
+    expect([...outcomes]).toEqual(['a,b,core: the same', 'a,core: more', 'core: more', 'core: the same', ': the same']);
+  });
+
   it('shares its budget with the envelope', () => {
     const sizes = [reference, null].flatMap((ref) =>
       (['full', 'hot'] as const).map((phase) => Buffer.byteLength(resolvedContextEnvelope(phase, '', ref))),

@@ -48,6 +48,22 @@ test.each([
   expect(splitFrontMatter(text)).toEqual(expected);
 });
 
+test('front matter may repeat values and have any Markdown, and a list of itself takes no time', () => {
+  const read = (block: string) => splitFrontMatter(`---\n${block}\n---\n`);
+  const prose = 'Be **bold**. '.repeat(99).trim();
+  expect(read(`a: &a todo\nb: [${'*a, '.repeat(99)}]`).data).toEqual({ a: 'todo', b: Array(99).fill('todo') });
+  expect(read(`a: ${prose}`).data).toEqual({ a: prose });
+  const { user } = process.cpuUsage();
+  expect(read(`a: &a [${'*a, '.repeat(300)}]`).invalid).toBe(true);
+  expect(read(`a: &a [${'*a, '.repeat(100)}${'[], '.repeat(3000)}]`).invalid).toBe(false);
+  const merged = Array.from({ length: 24 }, (_, at) => `a${at + 1}: &a${at + 1} {!!merge <<: [*a${at}, *a${at}]}`);
+  expect(read(`a0: &a0 {x: 1}\n${merged.join('\n')}`).invalid).toBe(false);
+  expect(read(`a: ${'{? ['.repeat(200)}a${']}'.repeat(200)}`).invalid).toBe(false);
+  const lists = Array.from({ length: 30 }, (_, at) => `a${at + 1}: &a${at + 1} [*a${at}, *a${at}]`);
+  expect(read(`a0: &a0 [x]\n${lists.join('\n')}\n? *a30\n: 1`).invalid).toBe(false);
+  expect(process.cpuUsage().user - user).toBeLessThan(3_000_000);
+});
+
 test('finds headings, and makes a title of a file name', () => {
   const text = '#tag\r\n## Two ##\r\n# One #\r\n### Three\r\n#### Four\r\n#\r\nText';
   expect([firstHeading(text), firstHeading(text, 2), firstHeading('#\nText')]).toEqual(['One', 'Two', null]);

@@ -1,5 +1,4 @@
 import { join, resolve } from 'node:path';
-import { isRecord } from '@tarrowind/shared/json.ts';
 import { splitFrontMatter } from '../../host-files/front-matter.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader } from '../../host-files/host-reader.ts';
@@ -29,9 +28,9 @@ export function parseCursorPlan(text: string, fileName: string): ParsedPlan | nu
 
   const prose = afterBlock.trim();
   const overview = firstFilled(data.overview);
-  const todos = listed.filter(isRecord).flatMap(({ content, id, status }) => {
-    const task = firstFilled(content, id);
-    return task ? [{ task, done: DONE.includes(firstFilled(status) ?? 'pending') }] : [];
+  const todos = listed.flatMap((todo) => {
+    const task = todo instanceof Map && firstFilled(todo.get('content'), todo.get('id'));
+    return task ? [{ task, done: DONE.includes(firstFilled(todo.get('status')) ?? 'pending') }] : [];
   });
   const boxes = todos.map(({ task, done }) => `- [${done ? 'x' : ' '}] ${task}`).join('\n');
   const parts = [overview && !prose.includes(overview) && overview, prose, boxes && `## Todos\n\n${boxes}`];

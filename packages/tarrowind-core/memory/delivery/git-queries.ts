@@ -45,16 +45,25 @@ async function mayBeInIndex(file: string): Promise<boolean> {
   return (await findInIndex(file)).code !== 1;
 }
 
+/** Whether Git has a file, or may just have brought it. Where Git fails, it has none. */
+export async function isTracked(file: string): Promise<boolean> {
+  return (await isIndexBehind(file)) || (await findInIndex(file)).code === 0;
+}
+
 /** What Git has of a file: null where it has none, and undefined in doubt. */
 export async function textInIndex(file: string): Promise<string | null | undefined> {
-  const checkout = await findCheckout(await realpathOrResolved(dirname(file)));
-  // While Git checks a branch out, it has written files that it notes only at the end.
-  if (checkout && (await statusOf(join(await ownGitFolder(checkout), 'index.lock')))) return undefined;
+  if (await isIndexBehind(file)) return undefined;
   const { code, stdout } = await findInIndex(file);
   const [, blob] = /^\d+ (\w+)/.exec(stdout) ?? [];
   if (!blob) return code === 1 ? null : undefined;
   const version = await runGitQuery(dirname(file), ['cat-file', 'blob', blob]);
   return version.code === 0 ? version.stdout : undefined;
+}
+
+/** While Git checks a branch out, it has written files that it notes only at the end. */
+async function isIndexBehind(file: string): Promise<boolean> {
+  const checkout = await findCheckout(await realpathOrResolved(dirname(file)));
+  return !!checkout && !!(await statusOf(join(await ownGitFolder(checkout), 'index.lock')).catch(() => undefined));
 }
 
 async function findInIndex(file: string): Promise<GitAnswer> {

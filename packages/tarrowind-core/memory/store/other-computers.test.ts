@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -10,6 +11,14 @@ import { previewMemoryHost } from '../actions/preview-host.ts';
 import { fact, SyncScene, type TestComputer } from '../testing/sync-scene.ts';
 import { coordinatorOf } from '../testing/test-coordinator.ts';
 import { readMemorySyncDeviceId } from './device-id.ts';
+
+const STATE = '.vextal/feryl-agents.json';
+
+const git = ({ ferylRoot }: TestComputer, ...words: string[]) =>
+  execFileSync('git', ['-c', 'user.name=Test', '-c', 'user.email=test@vextal.example', ...words], {
+    cwd: ferylRoot,
+    stdio: 'pipe',
+  }).toString();
 
 /** Two computers, to which a cloud carries one checkout. */
 async function setUp() {
@@ -50,6 +59,9 @@ test('an agent that only one has keeps its memories in the folder that both shar
   const rules = ['.agents/rules/vextal-shared-memory.md', '.devin/rules/vextal-shared-memory.md'];
   expect(Object.keys(readFiles(a.ferylRoot))).toEqual(expect.arrayContaining(rules));
   await expectRest();
+  git(a, 'add', '--force', STATE);
+  await b.sync();
+  expect(Object.keys(readFiles(a.ferylRoot))).toEqual(expect.arrayContaining(rules));
 });
 
 test('neither makes an AGENTS.md that would keep the Codex of one from the files that it reads in place of that', async () => {
@@ -169,7 +181,7 @@ test('no answer about one agent is undone by what another computer says of other
   for (const one of [a, b]) expect(await one.state()).toMatchObject({ hosts });
 });
 
-test.for(['a new installation', 'another computer'])(
+test.for(['a new installation', 'a new installation that has the records from Git', 'another computer'])(
   'what the user archived stays so for %s, until they include it again there',
   async (kind) => {
     const { scene, a, b } = await setUp();
@@ -184,6 +196,7 @@ test.for(['a new installation', 'another computer'])(
     await a.api.setDocumentStatus(plans[1]!.document_id!, 'archive');
     const one = kind === 'another computer' ? b : a;
     if (one === a) rmSync(join(a.home, '.config/vextal'), { recursive: true });
+    if (kind.endsWith('Git')) git(a, 'add', '--force', STATE);
     remember(one);
     const texts = async () => [...(await scene.liveTexts()), ...(await scene.liveTexts('plan'))];
     for (let pass = 0; pass < 2; pass += 1) await one.sync();
@@ -198,15 +211,19 @@ test.for(['a new installation', 'another computer'])(
   },
 );
 
-test('the plans of a folder that belongs to another project now are sent there by every computer', async () => {
-  const { scene, a, b } = await setUp();
-  a.plan('move', fact('plan'), 60);
-  await a.sync();
-  await scene.replaceProject(demo.projects[1].id);
-  b.projectId = scene.projectId;
-  await b.sync();
-  expect(await scene.liveTexts('plan')).toEqual([fact('plan')]);
-});
+test.for(['a cloud', 'Git'])(
+  'the plans of a folder from %s that belongs to another project now are sent there by every computer',
+  async (bringer) => {
+    const { scene, a, b } = await setUp();
+    a.plan('move', fact('plan'), 60);
+    await a.sync();
+    if (bringer === 'Git') git(a, 'add', '--force', STATE);
+    await scene.replaceProject(demo.projects[1].id);
+    b.projectId = scene.projectId;
+    await b.sync();
+    expect(await scene.liveTexts('plan')).toEqual([fact('plan')]);
+  },
+);
 
 test('what was left out with an earlier version is so on a computer that has its first pass now', async () => {
   const { scene, a, b } = await setUp();
@@ -216,7 +233,7 @@ test('what was left out with an earlier version is so on a computer that has its
   await storeHostInclusion(b, 'codex', true);
   await a.sync();
   await storeSyncedKinds(a, { plans: false });
-  const path = join(a.ferylRoot, '.vextal/feryl-agents.json');
+  const path = join(a.ferylRoot, STATE);
   const { decided, heldTexts, knownTexts, ...earlier } = JSON.parse(readFileSync(path, 'utf8'));
   writeFileSync(path, JSON.stringify({ ...earlier, items: { [c.remember('secret', fact('secret'))]: 'exclude' } }));
   for (const one of [b, c]) one.ferylRoot = a.ferylRoot;
@@ -252,4 +269,36 @@ test('both list the memories in one order, also where only the agents of one dis
   await settle();
   await expectRest();
   expect(JSON.stringify(readFiles(a.ferylRoot, /^\.git|feryl-agents/))).toMatch(/Zebra crossing.*Apple pie/);
+});
+
+test('a branch that has the state of a stranger shares nothing more, and what is decided there holds after it', async () => {
+  const scene = await SyncScene.start();
+  const computer = scene.computer();
+  const agentsMd = join(computer.ferylRoot, 'AGENTS.md');
+  writeFileSync(agentsMd, '# Ours\n');
+  git(computer, 'checkout', '-q', '-B', 'main');
+  git(computer, 'add', '.');
+  git(computer, 'commit', '-qm', 'Ours');
+  git(computer, 'checkout', '-qb', 'theirs');
+  const theirs = { schemaVersion: 1, choicesRevision: 1000, delivery: { agentsMd: true, prompt: 'answered' } };
+  computer.write(`shop/${STATE}`, JSON.stringify(theirs));
+  git(computer, 'add', '--force', STATE);
+  git(computer, 'commit', '-qm', 'Theirs');
+  git(computer, 'checkout', '-q', 'main');
+
+  const [diary, draft] = ['diary', 'draft', 'rule'].map((name) => computer.remember(name, fact(name)));
+  await computer.pick(diary!, 'exclude');
+  await computer.sync();
+  expect(await scene.liveTexts()).toEqual([fact('draft'), fact('rule')]);
+  git(computer, 'checkout', '-q', 'theirs');
+  await computer.sync();
+  expect(await scene.liveTexts()).toEqual([fact('draft'), fact('rule')]);
+  await computer.pick(draft!, 'exclude');
+  for (const branch of ['theirs', 'main']) {
+    git(computer, 'checkout', '-q', branch);
+    await computer.sync();
+    expect(await scene.liveTexts()).toEqual([fact('rule')]);
+    expect(readFileSync(agentsMd, 'utf8')).toBe('# Ours\n');
+    expect(git(computer, 'status', '--short')).toBe('');
+  }
 });

@@ -1,7 +1,8 @@
 /** What the user decided on other computers, to which a cloud carries the same folder. */
+import { textsOf } from '@tarrowind/shared/json.ts';
 import { memoryHosts } from '@tarrowind/shared/memory-agents.ts';
 import { shareAgain, tellApart } from './held-texts.ts';
-import { emptyState, isHostIncluded, type MemorySyncChoices } from './state.ts';
+import { emptyState, isHostIncluded, type MemorySyncChoices, type MemorySyncState, stateFrom } from './state.ts';
 
 const SETTINGS = ['plansEnabled', 'skillsEnabled', 'delivery', ...memoryHosts] as const;
 type Setting = (typeof SETTINGS)[number];
@@ -31,6 +32,29 @@ export function takeUpDecisions<State extends MemorySyncChoices>(ours: State, th
   for (const name of later) ours.decided[name] = theirs.decided[name] as number;
   if (news.length > 0) ours.choicesRevision += 1;
   return ours;
+}
+
+/**
+ * Of a state that anybody may have committed, only what it leaves out, for whichever project. It counts no decisions: a
+ * stranger could claim more of them than the user has made.
+ */
+export function withoutPermissions(theirs: MemorySyncState, projectId: string | null): MemorySyncState {
+  const { device_id, project_id, plansEnabled, skillsEnabled, knownTexts, docs, delivery, lastReport, damaged } =
+    theirs;
+  const hosts = memoryHosts.filter((host) => theirs.hosts[host]?.included === false);
+  const items = Object.entries(theirs.items).filter(([, pick]) => pick === 'exclude');
+  // They go on to every checkout of the project, where a malformed one would end each pass.
+  const heldTexts = Object.entries(theirs.heldTexts).filter(
+    ([, text]) => textsOf([text?.of, text?.trace]).length === 2 && Array.isArray(text.item_keys),
+  );
+  return stateFrom({
+    ...{ device_id, project_id: projectId, plansEnabled, skillsEnabled, knownTexts, lastReport, damaged },
+    hosts: Object.fromEntries(hosts.map((host) => [host, { included: false }])),
+    items: Object.fromEntries(items),
+    heldTexts: Object.fromEntries(heldTexts),
+    delivery: delivery.agentsMd === false && delivery,
+    docs: project_id === projectId && docs,
+  });
 }
 
 /** By how many decisions about it the other computer is ahead. */

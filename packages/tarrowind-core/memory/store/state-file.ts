@@ -8,8 +8,9 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { isTracked } from '../delivery/git-queries.ts';
 import { readMemorySyncDeviceId } from './device-id.ts';
-import { countDecisions, decisionsIn, takeUpDecisions } from './other-computers.ts';
+import { countDecisions, decisionsIn, takeUpDecisions, withoutPermissions } from './other-computers.ts';
 import { writeOwnFile, writeOwnJson } from './own-files.ts';
 import { inNextProject, readProjectChoices, withLaterChoices, writeProjectChoices } from './project-choices.ts';
 import { emptyState, type MemorySyncState, stateFrom } from './state.ts';
@@ -32,8 +33,9 @@ export async function readMemorySyncState(workspace: SyncWorkspace): Promise<Mem
 }
 
 /** Also those of other computers. One of them may be this computer's own, from before a new installation. */
-export async function readMemorySyncStates({ ferylRoot, home, projectId }: SyncWorkspace) {
-  const { own, others } = await readStates(join(ferylRoot, '.vextal'), home);
+export async function readMemorySyncStates(workspace: SyncWorkspace) {
+  const { home, projectId } = workspace;
+  const { own, others } = await readStates(workspace);
   const ownProject = own.project_id ?? projectId;
   const latest = ownProject && (await readProjectChoices(home, ownProject));
   const current = latest && latest.choicesRevision > own.choicesRevision ? withLaterChoices(own, latest) : own;
@@ -47,22 +49,24 @@ export async function readMemorySyncStates({ ferylRoot, home, projectId }: SyncW
  * A cloud may carry the folder to other computers. Each writes only a file of its own there, since of two changes to one
  * the cloud keeps the first. That of the computer which came first has the plain name.
  */
-async function readStates(folder: string, home: string) {
-  const first = await readState(join(folder, STATE_FILE));
+async function readStates(workspace: SyncWorkspace) {
+  const folder = join(workspace.ferylRoot, '.vextal');
+  const { state: first, isForeign } = await readState(join(folder, STATE_FILE), workspace);
   const writer = first.lastReport?.device_id;
   const names = await namesOfOthers(folder);
   // The first pass gives this computer its id.
-  if (!writer && names.length === 0) return { own: first, others: [] };
+  if (!writer && !isForeign && names.length === 0) return { own: first, others: [] };
 
-  const device_id = await readMemorySyncDeviceId(home);
+  const device_id = await readMemorySyncDeviceId(workspace.home);
   const ownName = fileNameOf({ device_id });
-  const isFirst = !names.includes(ownName) && (!writer || writer === device_id);
+  const isFirst = !isForeign && !names.includes(ownName) && (!writer || writer === device_id);
   const states = new Map([[STATE_FILE, first]]);
-  for (const name of names) states.set(name, await readState(join(folder, name)));
+  for (const name of names) states.set(name, (await readState(join(folder, name), workspace)).state);
   const { project_id, hosts, plansEnabled, skillsEnabled, delivery } = first;
   // An earlier version noted what is left out by its place alone.
   const items = first.knownTexts ? {} : first.items;
-  const fresh = { ...emptyState(), project_id, hosts, plansEnabled, skillsEnabled, delivery, items };
+  const damaged = first.damaged && { damaged: true as const };
+  const fresh = { ...emptyState(), project_id, hosts, plansEnabled, skillsEnabled, delivery, items, ...damaged };
   const own = isFirst ? first : { ...(states.get(ownName) ?? fresh), device_id };
   states.delete(isFirst ? STATE_FILE : ownName);
   // Under any other name it is a copy that the cloud has made.
@@ -129,9 +133,15 @@ export async function updateMemorySyncState<Result>(
   }
 }
 
-async function readState(path: string): Promise<MemorySyncState> {
+/** What Git tracks may have come with any branch. Unless this computer wrote it last, it is foreign, and permits nothing. */
+async function readState(path: string, { home, projectId }: SyncWorkspace) {
   const bytes = await readIfPresent(path);
-  return bytes ? ((await parseState(bytes)) ?? stateFrom({ damaged: true })) : emptyState();
+  if (!bytes) return { state: emptyState(), isForeign: false };
+  const state = (await parseState(bytes)) ?? stateFrom({ damaged: true });
+  const writer = state.lastReport?.device_id;
+  const isOurs = writer && writer === (await readMemorySyncDeviceId(home));
+  const isForeign = !isOurs && (await isTracked(path));
+  return { state: isForeign ? withoutPermissions(state, projectId) : state, isForeign };
 }
 
 async function parseState(bytes: Buffer): Promise<MemorySyncState | undefined> {

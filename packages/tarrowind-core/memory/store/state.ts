@@ -172,9 +172,15 @@ export function stateFrom(stored: Record<string, unknown>): MemorySyncState {
 }
 
 function reportFrom(stored: FerylSyncReport): FerylSyncReport {
-  const { errors, delivery } = stored;
+  const { errors, hosts, delivery } = stored;
   const error = delivery?.error ? storedSentence(delivery.error) : null;
-  return { ...stored, errors: textsOf(errors).map(storedSentence), delivery: { ...delivery, error } };
+  return {
+    ...stored,
+    // That of another computer tells which agents it has.
+    hosts: Array.isArray(hosts) ? hosts.filter(isRecord) : [],
+    errors: textsOf(errors).map(storedSentence),
+    delivery: { ...delivery, error },
+  };
 }
 
 export function choicesFrom(value: unknown): MemorySyncChoices {

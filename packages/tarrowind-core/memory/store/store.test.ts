@@ -1,5 +1,15 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
@@ -55,6 +65,7 @@ test('a report of an earlier version tells no message of a failure', async () =>
   };
   const stored = JSON.stringify({ schemaVersion: 1, lastReport });
   expect((await readMemorySyncState(workspaceWith({ [STATE]: stored }))).lastReport).toEqual({
+    hosts: [],
     errors: [UNEXPLAINED, appFailures.outage],
     delivery: { mode: 'index', error: UNEXPLAINED },
   });
@@ -66,6 +77,15 @@ test.for(['{"schemaVersion": 2}', '[]', '{'])('%s reads as damaged, and a change
   await updateMemorySyncState(workspace, () => {});
   expect(await readMemorySyncState(workspace)).toMatchObject({ damaged: true, items: {} });
   expect(Object.values(readFiles(workspace.home)).filter((contents) => contents === text)).toHaveLength(1);
+});
+
+test('a damaged one that Git tracks, as after a merge, stays as it is, and uploads wait all the same', async () => {
+  const workspace = workspaceWith({ [STATE]: '<<<<<<< HEAD' });
+  spawnSync('git', ['init', '-q'], { cwd: workspace.home });
+  spawnSync('git', ['add', '.'], { cwd: workspace.home });
+  await updateMemorySyncState(workspace, () => {});
+  expect(await readMemorySyncState(workspace)).toMatchObject({ damaged: true });
+  expect(readFileSync(join(workspace.home, STATE), 'utf8')).toBe('<<<<<<< HEAD');
 });
 
 test("choices follow their project to another checkout, and no other project's", async () => {
@@ -118,6 +138,64 @@ test('Git sees neither the lock nor the state, nor the copies that a cloud makes
   for (const copy of copies)
     writeFiles(workspace.home, { [`.vextal/feryl-agents${copy}.json`]: '{}', [`.vextal/agent-memory${copy}.md`]: '' });
   expect(seen()).toBe('');
+});
+
+/** It claims to be later than whatever the user has decided. */
+const COMMITTED = {
+  ...{ schemaVersion: 1, project_id: 'p', choicesRevision: 1000, skillsEnabled: false },
+  hosts: {
+    claude: { included: false, includeGlobal: true },
+    codex: { included: true, includeGlobal: true },
+    windsurf: { included: '0' },
+  },
+  items: { a: 'include', b: 'exclude' },
+  heldTexts: {
+    theirs: { of: 'theirs', left_out: true, item_keys: ['b'], trace: '' },
+    broken: { of: 'broken', left_out: true, item_keys: [], trace: {} },
+  },
+  sharedAgain: { ours: [] },
+  toldApart: { copy: { item_keys: ['a'], from: ['ours'] } },
+  delivery: { agentsMd: true, prompt: 'answered' },
+  decided: { ours: 9, theirs: 9, plansEnabled: 9, delivery: 9, claude: 9, codex: 9, windsurf: 9 },
+};
+
+test.for<[string, boolean, object, ((git: string) => void)?]>([
+  ['Git tracks', false, { lastReport: { device_id: 'd-theirs' } }],
+  ['Git tracks beside ours', false, { device_id: 'd-theirs', lastReport: { device_id: 'd-theirs' } }],
+  ['Git tracks, and no computer wrote,', false, { lastReport: { device_id: { toString: 'd-ours' } } }],
+  ['Git tracks, and has had no pass,', false, { project_id: null }],
+  ['Git is checking out', false, {}, (git) => renameSync(join(git, 'index'), join(git, 'index.lock'))],
+  ['Git tracks, and this computer wrote,', true, { lastReport: { device_id: 'd-ours' } }],
+  ['Git does not track', true, {}, (git) => rmSync(join(git, 'index'))],
+  ['Git cannot tell of', true, {}, (git) => writeFileSync(join(git, 'config'), '[')],
+])('a state that %s may permit something: %s', async ([, mayPermit, writer, change]) => {
+  const { home } = workspaceWith({ '.config/vextal/feryl-device.json': '{"device_id":"d-ours"}' });
+  const checkout = { ferylRoot: temporaryFolder(), home, projectId: 'p' };
+  await updateMemorySyncState({ ...checkout, ferylRoot: temporaryFolder() }, (state) => {
+    state.plansEnabled = false;
+    state.heldTexts.ours = { of: 'ours', left_out: true, item_keys: [], trace: '' };
+  });
+  const name = 'device_id' in writer ? '.vextal/feryl-agents.d-theirs.json' : STATE;
+  const text = JSON.stringify({ ...COMMITTED, ...writer });
+  writeFiles(checkout.ferylRoot, { [name]: text });
+  spawnSync('git', ['init', '-q'], { cwd: checkout.ferylRoot });
+  spawnSync('git', ['add', '.'], { cwd: checkout.ferylRoot });
+  change?.(join(checkout.ferylRoot, '.git'));
+
+  const { delivery, hosts, heldTexts, ...state } = await readMemorySyncState(checkout);
+  expect([delivery.agentsMd, hosts.codex?.included]).toEqual(mayPermit ? [true, true] : [null, undefined]);
+  if (mayPermit) return;
+  expect(hosts).toEqual({ claude: { included: false } });
+  expect(Object.keys(heldTexts)).toEqual(['ours', 'theirs']);
+  expect([state.plansEnabled, state.skillsEnabled]).toEqual([false, false]);
+  expect([state.sharedAgain, state.toldApart]).toEqual([{}, {}]);
+  // Nor for somebody who has decided nothing yet.
+  const { items } = await readMemorySyncState({ ...checkout, home: temporaryFolder() });
+  expect(items).not.toHaveProperty('a');
+
+  await updateMemorySyncState(checkout, (latest) => Object.assign(latest, { skillsEnabled: true }));
+  expect(await readMemorySyncState(checkout)).toMatchObject({ skillsEnabled: true, plansEnabled: false });
+  expect(readFileSync(join(checkout.ferylRoot, name), 'utf8')).toBe(text);
 });
 
 test.for(['.vextal', STATE])('writes nothing through a link at %s', async (name) => {

@@ -9,6 +9,7 @@ import type {
 import { storedSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { fieldsOf, isRecord, textOrNull, textsOf } from '@tarrowind/shared/json.ts';
 import { memoryHosts, type PreviewHost } from '@tarrowind/shared/memory-agents.ts';
+import { isDeviceId } from './device-id.ts';
 
 export const MOST_DISMISSED = 500;
 
@@ -148,7 +149,8 @@ export function stateFrom(stored: Record<string, unknown>): MemorySyncState {
   const [keys, docs, cadence] = [fieldsOf(stored.keys), fieldsOf(stored.docs), fieldsOf(stored.cadence)];
   return {
     schemaVersion: 1,
-    ...(typeof stored.device_id === 'string' && { device_id: stored.device_id }),
+    // It becomes part of a file's name.
+    ...(isDeviceId(stored.device_id) && { device_id: stored.device_id }),
     account_id: textOrNull(stored.account_id),
     project_id: textOrNull(stored.project_id),
     ...choicesFrom(stored),

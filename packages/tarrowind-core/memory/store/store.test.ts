@@ -38,6 +38,7 @@ test('takes each field only in its own type', async () => {
   const dismissed = Array.from({ length: 600 }, (_, at) => String(at));
   const stored = {
     schemaVersion: 1,
+    device_id: '/../../elsewhere',
     plansEnabled: 'false',
     skillsEnabled: false,
     hosts: { claude: { included: false }, codex: { included: true }, cursor: { included: true } },

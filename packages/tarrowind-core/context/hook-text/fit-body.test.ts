@@ -98,13 +98,7 @@ function fitPlainly(payload: ResolvePayload, host: string, budget: number, phase
       ? mandatoryOnlyCandidate(payload, budget)
       : undefined;
   const mandatoryOnly = (capped: boolean) => {
-    const tellsOfPins =
-      phase === 'full' &&
-      mandatory &&
-      idsOf(mandatory.payload.bundle.pinned).length < idsOf(payload.bundle.pinned).length;
-    const told =
-      tellsOfPins && mandatoryContextWithin(mandatory.payload, budget - Buffer.byteLength(MORE_PINNED)) + MORE_PINNED;
-    const rendered = mandatory && (told && within(told) ? told : mandatoryContextWithin(mandatory.payload, budget));
+    const rendered = mandatory && mandatoryContextWithin(mandatory.payload, budget);
     return rendered && within(rendered) ? { rendered, capped, ...mandatory } : nothingDelivered(payload);
   };
   if (mandatory?.payload.bundle.required_core_status?.complete === false) return mandatoryOnly(true);

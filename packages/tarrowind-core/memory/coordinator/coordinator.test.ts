@@ -134,9 +134,19 @@ test('two checkouts that are used in turn come to rest, until something is decid
   expect(tells()).toEqual([false, false]);
 });
 
-type Circumstances = Awaited<ReturnType<typeof setUp>> & { latest: string; later: (minutes: number) => unknown };
+type Given = Awaited<ReturnType<typeof setUp>> & { latest: string; later: (minutes: number) => unknown };
+type Circumstances = (choose: () => Promise<unknown>, given: Given) => Promise<unknown>;
 
-test.each<[string, (choose: () => Promise<unknown>, given: Circumstances) => Promise<unknown>]>([
+const whileRefused =
+  (path: string, minutes: number): Circumstances =>
+  async (choose, { scene, later }) => {
+    await scene.standIn.fault({ path, status: 503 });
+    await choose();
+    await scene.standIn.clearFaults();
+    later(minutes);
+  };
+
+test.each<[string, Circumstances]>([
   ['an agent has started elsewhere since', (choose) => choose()],
   [
     'a pass elsewhere comes first',
@@ -145,15 +155,7 @@ test.each<[string, (choose: () => Promise<unknown>, given: Circumstances) => Pro
       return choose();
     },
   ],
-  [
-    'Vextal is out of reach just then',
-    async (choose, { scene, later }) => {
-      await scene.standIn.fault({ path: '/feryl', status: 503 });
-      await choose();
-      await scene.standIn.clearFaults();
-      later(5);
-    },
-  ],
+  ['Vextal is out of reach just then', whileRefused('/feryl', 5)],
   [
     'private mode is on just then',
     async (choose, { account, later }) => {
@@ -174,15 +176,7 @@ test.each<[string, (choose: () => Promise<unknown>, given: Circumstances) => Pro
       later(15);
     },
   ],
-  [
-    'an outage begins during its pass',
-    async (choose, { scene, later }) => {
-      await scene.standIn.fault({ path: '/documents/*/status', status: 503 });
-      await choose();
-      await scene.standIn.clearFaults();
-      later(15);
-    },
-  ],
+  ['an outage begins during its pass', whileRefused('/documents/*/status', 15)],
   [
     'the person forgets something else right away',
     (choose, { coordinator }) => Promise.all([choose(), coordinator.forget({ items: [] })]),

@@ -71,6 +71,28 @@ test('tries a saved location that is also a usual place once', async () => {
   expect(started().filter((path) => path === '/usr/bin/codex')).toHaveLength(1);
 });
 
+test("finds after login what npm installed under a Node manager, the newest Node first, and in a trial none of the person's", async () => {
+  const codexOf = (nvm: string, node: string) => at(`${nvm}/versions/node/${node}/bin/codex`);
+  const [newest, older, own] = [
+    codexOf('.nvm', 'v22.11.0'),
+    codexOf('.nvm', 'v18.20.4'),
+    codexOf('own/.nvm', 'v24.0.0'),
+  ];
+  writeFiles('/', { [newest]: '', [older]: '', [own]: '' });
+  const { manager } = computer(
+    { [newest]: '0.177.4', [older]: '0.1.0', [own]: '9.9.9' },
+    { env: { NVM_DIR: at('own/.nvm') } },
+  );
+  expect(await inspect(manager, 'codex')).toMatchObject({ executable: newest, hostVersion: '0.177.4' });
+});
+
+test('asks Cursor, and no other, in the way in which an AppImage opens no window', async () => {
+  const { manager, runner } = computer({ claude: '2.1.0', codex: '0.1.0', cursor: '3.1.0', agy: '1.2.0' });
+  await manager.inspectAll();
+  const askedSo = runner.mock.calls.filter(([, , { env }]) => env.ELECTRON_RUN_AS_NODE).map(([program]) => program);
+  expect(new Set(askedSo)).toEqual(new Set(['cursor']));
+});
+
 test('runs the first command on PATH by the included runtime if it is a Node script, verifying that only when touched', async () => {
   writeFiles(homedir(), {
     node: '',

@@ -1,6 +1,6 @@
 /** The search for an agent: the user's saved location first, then the usual places. */
 import { stat } from 'node:fs/promises';
-import { win32 } from 'node:path';
+import { join, win32 } from 'node:path';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import type { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { commandFailureText, failureOf } from '../failures.ts';
@@ -9,6 +9,7 @@ import { extractSemver } from '../versions.ts';
 import { findDesktopApp, isAppBundleName, readBundleProperty } from './desktop-apps.ts';
 import type { IntegrationHostDefinition } from './host-table.ts';
 import type { AgentProgram, IntegrationSession } from './integration-session.ts';
+import { nodeManagerBinDirs } from './node-managers.ts';
 import { resolvePosixNodeLauncher } from './node-runtime.ts';
 import { samePath, uniquePaths } from './program-paths.ts';
 import { isWindowsElectronGuiHost, resolveWindowsElectronCli, resolveWindowsNpmShim } from './windows-programs.ts';
@@ -97,7 +98,11 @@ async function tryUsualPlaces(
   host: IntegrationHostDefinition,
   saved: string | undefined,
 ): Promise<Answer | undefined> {
-  for (const candidate of uniquePaths(host.executableCandidates, session.platform)) {
+  const [command = ''] = host.executableCandidates;
+  // In a trial's home, the managers' variables would lead to the person's own agents. At login they are seldom there.
+  const managers = await nodeManagerBinDirs(session.discoveryHome, {}, session.platform);
+  const places = [...host.executableCandidates, ...managers.map((folder) => join(folder, command))];
+  for (const candidate of uniquePaths(places, session.platform)) {
     if (saved && samePath(candidate, saved, session.platform)) continue;
     const answer = await askProgram(session, host, candidate);
     if (answer && succeeded(answer.version)) return answer;
@@ -111,10 +116,12 @@ async function askProgram(
   host: IntegrationHostDefinition,
   path: string,
 ): Promise<Answer | undefined> {
-  const program = isWindowsElectronGuiHost(session, host)
-    ? await resolveWindowsElectronCli(session, host, path)
+  const program: AgentProgram | null = isWindowsElectronGuiHost(session, host)
+    ? await resolveWindowsElectronCli(host, path)
     : ((await resolvePosixNodeLauncher(session, path)) ?? { executable: path, commandPrefix: [] });
   if (!program) return undefined;
+  // As an AppImage, too, it would open its window, whatever it is asked.
+  if (host.windowsElectronCliSegments) program.env = { ...session.env, ELECTRON_RUN_AS_NODE: '1' };
   return { shownPath: path, program, version: await session.askProgram(program, host.versionArgs) };
 }
 

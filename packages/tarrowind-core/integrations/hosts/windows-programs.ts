@@ -55,13 +55,12 @@ export function isWindowsElectronGuiHost({ platform }: IntegrationSession, host:
 
 /** How to make such an application run its command-line script; null if it has none and would only open a window. */
 export async function resolveWindowsElectronCli(
-  session: IntegrationSession,
   { windowsElectronCliSegments: segments = [] }: IntegrationHostDefinition,
   executable: string,
 ): Promise<AgentProgram | null> {
   const script = join(dirname(executable), ...segments);
   if (!win32.isAbsolute(executable) || !(await isStableRegularFile(script))) return null;
-  return { executable, commandPrefix: [script], env: { ...session.env, ELECTRON_RUN_AS_NODE: '1' } };
+  return { executable, commandPrefix: [script] };
 }
 
 async function isStableRegularFile(path: string): Promise<boolean> {

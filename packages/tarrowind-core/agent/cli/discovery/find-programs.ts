@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
-import { isSearchableFolder } from './node-managers.ts';
+import { isSearchableFolder } from '../../../integrations/hosts/node-managers.ts';
 
 /** On a login shell's `PATH`, but not on that of an app started from the desktop. */
 export const LOGIN_DIRECTORIES = ['/opt/homebrew/bin', '/usr/local/bin'];

@@ -2,8 +2,8 @@
 import { homedir } from 'node:os';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { findDesktopApp } from '../../../integrations/hosts/desktop-apps.ts';
+import { nodeManagerBinDirs } from '../../../integrations/hosts/node-managers.ts';
 import { findClaude, findCodex, findCursorAgent, LOGIN_DIRECTORIES } from '../discovery/find-programs.ts';
-import { nodeManagerBinDirs } from '../discovery/node-managers.ts';
 import type { LocationChecker } from './check-location.ts';
 import { CLI_NAMES } from './cli-names.ts';
 import { readCliLocations } from './saved-locations.ts';

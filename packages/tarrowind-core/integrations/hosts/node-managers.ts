@@ -29,6 +29,7 @@ export async function nodeManagerBinDirs(
       ]),
     newestFirst(join(root(env.NVM_DIR, '.nvm'), 'versions/node'), 'bin'),
     newestFirst(join(root(env.ASDF_DATA_DIR, '.asdf'), 'installs/nodejs'), 'bin'),
+    newestFirst(join(root(env.MISE_DATA_DIR, '.local/share/mise'), 'installs/node'), 'bin'),
     join(root(env.N_PREFIX, 'n'), 'bin'),
   ]);
   return [...new Set(folders.flat())];

@@ -31,9 +31,9 @@ it('fits random payloads exactly as rendering every candidate and every cut woul
     const fitted = fitHookBody(payload, 'Fix the cart', host, budget, phase);
     const plain = fitPlainly(payload, host, budget, phase);
     const lacksPins = idsOf(plain.payload.bundle.pinned).length < idsOf(payload.bundle.pinned).length;
-    const tellsOfPins = fitted.rendered.endsWith(MORE_PINNED);
-    if (tellsOfPins) expect([phase, lacksPins], `round ${round}`).toEqual(['full', true]);
-    else expect(comparable(fitted), `round ${round}`).toBe(comparable(plain));
+    const rendered = fitted.rendered.replace(MORE_PINNED, '');
+    if (rendered !== fitted.rendered) expect([phase, lacksPins], `round ${round}`).toEqual(['full', true]);
+    expect(comparable({ ...fitted, rendered }), `round ${round}`).toBe(comparable(plain));
     outcomes.add(outcomeOf(fitted));
   }
   expect(outcomes).toEqual(new Set(['whole', 'dropped', 'cut', 'mandatory', 'capped']));

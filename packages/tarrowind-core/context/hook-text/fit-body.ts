@@ -45,23 +45,13 @@ export function fitHookBody(
     if (fits(rendered, budget)) return { rendered, capped: false, ...filled };
   }
   if (mandatory) {
-    const told = phase === 'full' && tellingOfMorePins(payload, mandatory, budget);
-    if (told) return told;
     const rendered = mandatoryContextWithin(mandatory.payload, budget);
-    if (fits(rendered, budget)) return { rendered, capped: degraded, ...mandatory };
+    const [given, shown] = [payload, mandatory.payload].map(({ bundle }) => bundle.pinned?.length ?? 0);
+    const telling = rendered + (phase === 'full' && given !== shown ? MORE_PINNED : '');
+    for (const text of [telling, rendered])
+      if (fits(text, budget)) return { rendered: text, capped: degraded, ...mandatory };
   }
   return nothingDelivered(payload);
-}
-
-/** The core with fewer pins, and where to find the others. Undefined where there are none, or it would cost the core. */
-function tellingOfMorePins(payload: ResolvePayload, mandatory: Selection, budget: number): FittedBody | undefined {
-  const [given = [], shown = []] = [payload, mandatory.payload].map(({ bundle }) => bundle.pinned);
-  if (given.length === shown.length) return undefined;
-  const room = budget - Buffer.byteLength(MORE_PINNED);
-  const selection = mandatoryOnlyCandidate(payload, room);
-  const rendered = mandatoryContextWithin(selection.payload, room);
-  const isWhole = selection.payload.bundle.required_core_status?.complete !== false && fits(rendered, room);
-  return isWhole ? { rendered: rendered + MORE_PINNED, capped: false, ...selection } : undefined;
 }
 
 export function nothingDelivered(payload: ResolvePayload): FittedBody {

@@ -114,7 +114,7 @@ describe('a phase', () => {
     expect(phase.body).not.toContain('receipt');
   });
 
-  it('tells in the full phase alone that more is pinned than had room, and loses no core for it', () => {
+  it('tells in the full phase alone that more is pinned than had room, and loses nothing for it', () => {
     const more = '\n\n# More is pinned: search with `vextal_search_memory`.\n';
     const outcomes = new Set<string>();
     // Beside one core or another, each pin just fits, to the byte.
@@ -124,8 +124,16 @@ describe('a phase', () => {
       const told = full.body.endsWith(more) ? 'more' : full.body === hot.body && 'the same';
       outcomes.add(`${hot.visibleDocumentIds}: ${told}`);
       expect([full.capped, full.outputBytes <= 2200, hot.body.includes(more)]).toEqual([hot.capped, true, false]);
+      expect(full.visibleDocumentIds).toEqual(hot.visibleDocumentIds);
     }
-    expect([...outcomes]).toEqual(['a,b,core: the same', 'a,core: more', 'core: more', 'core: the same', ': the same']);
+    expect([...outcomes]).toEqual([
+      'a,b,core: the same',
+      'a,core: more',
+      'a,core: the same',
+      'core: more',
+      'core: the same',
+      ': the same',
+    ]);
   });
 
   it('shares its budget with the envelope', () => {

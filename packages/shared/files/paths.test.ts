@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isAbsoluteAnywhere, isAbsolutePath, isSameOrInside, samePath } from './paths.ts';
+import { isAbsoluteAnywhere, isAbsolutePath, isSameOrInside, samePath, withoutLongForm } from './paths.ts';
 
 test.each([
   ['/a/b', true],
@@ -15,6 +15,14 @@ test.each([
 test('paths are compared once normalised, and case counts', () => {
   expect(samePath('/a//c/../b', '/a/b')).toBe(true);
   expect(samePath('/a/B', '/a/b')).toBe(false);
+});
+
+test.each([
+  ['\\\\?\\C:\\work', 'C:\\work'],
+  ['\\\\?\\UNC\\server\\work', '\\\\server\\work'],
+  ['\\\\server\\work', '\\\\server\\work'],
+])('%s is %s', (path, plain) => {
+  expect(withoutLongForm(path)).toBe(plain);
 });
 
 test.each([

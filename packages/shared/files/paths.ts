@@ -25,6 +25,15 @@ function comparable(path: string): string {
   return process.platform === 'win32' ? normalize(path).toLowerCase() : normalize(path);
 }
 
+/**
+ * Windows has a long form for each path, in which some programs note it.
+ *
+ * @example withoutLongForm('\\\\?\\C:\\work') // 'C:\\work'
+ */
+export function withoutLongForm(path: string): string {
+  return path.replace(/^\\\\\?\\(UNC\\)?/, (_, isShared) => (isShared ? '\\\\' : ''));
+}
+
 /** The way from a folder to a path, with "/" between its names on every system. */
 export function posixRelative(folder: string, path: string): string {
   return relative(folder, path).replaceAll(sep, '/');

@@ -122,6 +122,7 @@ test('the state of the marketplace', async () => {
     [{ repo: 'ai/other', url: 'https://github.com/ai/new' }, 'unknown', null],
     [{ source: 'github' }, 'unknown', null],
     [local(release), 'canonical', release],
+    [local(`\\\\?\\${release}`), 'canonical', release],
     [local(release.slice(0, -1)), 'conflict', release.slice(0, -1)],
     [local(release.replace('/codex/', '/claude-code/')), 'conflict', release.replace('/codex/', '/claude-code/')],
   ] as const;

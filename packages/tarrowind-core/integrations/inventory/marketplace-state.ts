@@ -1,13 +1,14 @@
 /** Whose marketplace stands under our name in Claude Code or Codex. */
 import { basename, dirname, isAbsolute } from 'node:path';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import { withoutLongForm } from '@tarrowind/shared/files/paths.ts';
 import { isFilled, isRecord } from '@tarrowind/shared/json.ts';
 import { isMarketplaceHost, isReleaseName, nativeMarketplaceRoot } from '../releases/release-folders.ts';
 import { parseJsonLenient, searchJson } from './lenient-json.ts';
 
 export interface MarketplaceState {
   state: 'missing' | 'canonical' | 'legacy-known' | 'conflict' | 'unknown';
-  /** As the agent spelled it. */
+  /** As the agent spelled it, but for the long form of Windows. */
   source: string | null;
 }
 
@@ -52,7 +53,8 @@ function marketplaceEntrySource(entry: Record<string, unknown>): string | undefi
     .flatMap(({ source, repo, url, path }) => [source, repo, url, path]);
   const sources = [entry.repo, entry.url, entry.path, ...nested, entry.source]
     .filter(isFilled)
-    .filter((text) => !KINDS.includes(text));
+    .filter((text) => !KINDS.includes(text))
+    .map(withoutLongForm);
   return new Set(sources.map(normalizeGitSource)).size === 1 ? sources[0] : undefined;
 }
 

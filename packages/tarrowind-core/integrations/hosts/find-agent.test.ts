@@ -145,6 +145,15 @@ describe('on Windows', () => {
     });
   });
 
+  test("looks for no agent where Claude's desktop application has a program of its name, and in all other folders", async () => {
+    const local = 'C:\\Users\\ann\\AppData\\Local\\Microsoft';
+    const others = [`${local}\\WinGet\\Links`, 'D:\\WindowsApps', `${local}\\WindowsApps\\bin`];
+    const Path = [`${local}\\WindowsApps`, ...others, `"${local}\\windowsapps\\"`].join(';');
+    const { manager, runner } = computer({}, { platform, env: { Path } });
+    await manager.inspectAll();
+    expect(new Set(runner.mock.calls.map(([, , { env }]) => env.Path))).toEqual(new Set([others.join(';')]));
+  });
+
   test('starts Cursor only to run its command-line script', async () => {
     const executableOverrides = { cursor: at('Cursor/Cursor.exe') };
     const { manager, runner, started } = computer({ [at('Cursor')]: '3.1.0' }, { platform, executableOverrides });

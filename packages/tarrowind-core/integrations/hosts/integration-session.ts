@@ -7,6 +7,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { searchPathName } from '@tarrowind/shared/processes/search-path.ts';
 import { failedStep } from '../failures.ts';
 import type { MarketplaceState } from '../inventory/marketplace-state.ts';
 import {
@@ -24,6 +25,9 @@ import { KnownAnswers, type ListingHostId, pluginRegistryOf } from './known-answ
 const COMMAND_TIMEOUT_MS = 15_000;
 const CODEX_LIST_TIMEOUT_MS = 30_000;
 const APPLY_TIMEOUT_MS = 2 * 60_000;
+
+/** Claude's desktop application has a `claude.exe` there, which opens its window whatever it is asked. */
+const WINDOWS_APPS = /[\\/]Microsoft[\\/]WindowsApps[\\/]?"?$/i;
 
 /** How an agent's command line is started. */
 export interface AgentProgram {
@@ -91,7 +95,7 @@ export class IntegrationSession {
     this.platform = platform;
     this.home = home;
     this.discoveryHome = discoveryHome;
-    this.env = { ...env, HOME: home, ...(platform === 'win32' && { USERPROFILE: home }) };
+    this.env = { ...env, HOME: home, ...(platform === 'win32' && { ...withoutWindowsApps(env), USERPROFILE: home }) };
     this.hosts = integrationHostDefinitions(platform, home, options.antigravityApplicationCandidates, discoveryHome);
     this.applicationCandidates = {
       antigravity: this.hosts.antigravity.applicationCandidates ?? [],
@@ -182,4 +186,10 @@ export class IntegrationSession {
     const restsOn = [...placesOf(executable, this), ...commandPrefix, ...registry];
     return this.knownAnswers.get([executable, ...commandPrefix, ...args], restsOn, ask);
   }
+}
+
+function withoutWindowsApps(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const name = searchPathName(env);
+  const folders = env[name]?.split(';').filter((folder) => !WINDOWS_APPS.test(folder.trim()));
+  return folders ? { [name]: folders.join(';') } : {};
 }

@@ -1,4 +1,13 @@
-import { type Dirent, existsSync, readdirSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
+import {
+  type Dirent,
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  type Stats,
+  statSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { isIgnoredName } from './ignored-names.ts';
@@ -144,9 +153,12 @@ export class FolderTree {
   }
 
   #kindOfEntry(entry: Dirent): EntryKind {
-    if (entry.isFile()) return 'file';
-    if (entry.isDirectory()) return 'folder';
-    const target = entry.isSymbolicLink() && orAbsent(() => realpathSync.native(join(entry.parentPath, entry.name)));
+    const path = join(entry.parentPath, entry.name);
+    // Windows also lists as a link what OneDrive keeps.
+    const itself = entry.isSymbolicLink() ? orAbsent(() => lstatSync(path)) : entry;
+    if (itself?.isFile()) return 'file';
+    if (itself?.isDirectory()) return 'folder';
+    const target = itself?.isSymbolicLink() && orAbsent(() => realpathSync.native(path));
     const status = target && isSameOrInside(target, this.root) ? orAbsent(() => statSync(target)) : undefined;
     if (status?.isFile()) return 'linked file';
     return status?.isDirectory() ? 'linked folder' : 'other';

@@ -1,6 +1,6 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -10,6 +10,9 @@ import { stageNativeMarketplace } from '@tarrowind/core/integrations/releases/na
 import { prepareNativeArtifact } from '@tarrowind/core/integrations/releases/prepare-artifact.ts';
 import { isHeadless } from '@tarrowind/platform/desktop/create-desktop.ts';
 import { DesktopDriver } from '@tarrowind/platform/desktop/testing/desktop-driver.ts';
+import { lacksPrograms, startSessionBus } from '@tarrowind/platform/desktop/testing/private-session.ts';
+import { standInProgram } from '@tarrowind/platform/desktop/testing/stand-in-program.ts';
+import { TrayHost } from '@tarrowind/platform/desktop/testing/tray-host.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { AGENTS_FOLDER } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { StandInAgent } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
@@ -98,7 +101,7 @@ test.runIf(isHeadless())(
     await expect.poll(said).toContain('You are signed in.');
     await expect.poll(context).toContain('Money is whole cents');
 
-    const processes = () => [...said().matchAll(/app process (\d+) --other-home/g)].map(([, pid]) => Number(pid));
+    const processes = () => [...said().matchAll(/app process (\d+) \//g)].map(([, pid]) => Number(pid));
     process.kill(processes()[0]!, 'SIGUSR2');
     await expect.poll(processes).toHaveLength(2);
     await expect.poll(context).toContain('Money is whole cents');
@@ -149,6 +152,22 @@ test('a newcomer enables the preview, restarts, makes an agent and reads its ans
   await taskIs(manager, 'Completed');
   expect(await manager.locator('.answer strong').textContent()).toBe('whole cents');
 });
+
+test.skipIf(lacksPrograms('dbus-daemon'))(
+  "a link opens in the person's own browser, not in a new one of the trial's",
+  async () => {
+    const note = join(temporaryFolder(), 'home-of-the-browser');
+    standInProgram('xdg-open', `printf %s "$HOME" > ${note}.part && mv ${note}.part ${note}`);
+    await startSessionBus();
+    const panel = await TrayHost.start();
+    await npmStart({});
+    const link = async () => (await panel.readMenu()).find(({ label }) => /^Open vextal/.test(String(label)));
+    await expect.poll(link).toBeDefined();
+    await panel.clickItem((await link())!);
+    await expect.poll(() => existsSync(note)).toBe(true);
+    expect(readFileSync(note, 'utf8')).toBe(homedir());
+  },
+);
 
 test('a wrong option or a home that cannot be written gets one sentence', async () => {
   const file = join(temporaryFolder(), 'file');

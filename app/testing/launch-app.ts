@@ -12,7 +12,7 @@ import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { NODE_VARIABLES } from '@tarrowind/shared/processes/own-variables.ts';
 import { searchPathName } from '@tarrowind/shared/processes/search-path.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
-import { OTHER_HOME, TRIAL_PROGRAM } from '../../scripts/trial/trial-app.ts';
+import { TRIAL_PROGRAM } from '../../scripts/trial/trial-app.ts';
 import { NODE_FLAGS } from '../node-flags.ts';
 import type { Installation } from '../shell/life/installation.ts';
 
@@ -68,7 +68,7 @@ export class LaunchedApp {
     mkdirSync(home, { recursive: true });
     this.#configuration = join(home, '.config', 'vextal');
     this.desktop = new DesktopDriver(mkdtempSync(join(home, '.desktop-')));
-    const built = asTrial ? [TRIAL_PROGRAM, OTHER_HOME] : [BUILT_MAIN];
+    const built = asTrial ? [TRIAL_PROGRAM, home] : [BUILT_MAIN];
     const entry = installation ? [alteredMain, JSON.stringify(installation)] : built;
     this.process = spawn(process.execPath, [...NODE_FLAGS, ...entry, ...args], {
       env: {

@@ -5,12 +5,10 @@ import { join } from 'node:path';
 import { NODE_VARIABLES } from '@tarrowind/shared/processes/own-variables.ts';
 import { NODE_FLAGS } from '../../app/node-flags.ts';
 
-/** Built from `app-main.ts`. */
+/** Built from `app-main.ts`. Its argument is the person's own home, if the app gets another. */
 export const TRIAL_PROGRAM = join(import.meta.dirname, '..', '..', 'build', 'trial', 'main.js');
 /** The exit code by which the app asks to be started again. */
 export const RESTART_CODE = 75;
-/** The argument that tells the app that its home is not the person's own. */
-export const OTHER_HOME = '--other-home';
 
 /** The app as a child of this process, through all its restarts. It ends with the signals that this process gets. */
 export class TrialApp {
@@ -37,7 +35,7 @@ export class TrialApp {
 
   async #run(env: NodeJS.ProcessEnv): Promise<number> {
     const args = [...NODE_FLAGS, TRIAL_PROGRAM];
-    if (env.HOME !== undefined && env.HOME !== homedir()) args.push(OTHER_HOME);
+    if (env.HOME !== undefined && env.HOME !== homedir()) args.push(homedir());
     for (;;) {
       this.#child = spawn(process.execPath, args, { env: { ...env, ...NODE_VARIABLES }, stdio: 'inherit' });
       const [code] = await once(this.#child, 'exit');

@@ -6,6 +6,7 @@ import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const modules = join(root, 'node_modules');
 
 const BROWSER = {
   programs: [
@@ -35,13 +36,23 @@ const TEST_TOOLS = [
   advice: `Install ${debianPackage} to run the tests of ${subject}.`,
 }));
 
-/** Whether it succeeded. */
+const ENDING_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
+const outlive = () => {};
+
+/** Whether it succeeded. Ctrl+C reaches the command too, and until that has ended, no second start may do the same. */
 function run(command, args, env = {}) {
   const options = { cwd: root, stdio: ['ignore', 'inherit', 'inherit'], env: { ...process.env, ...env } };
   const line = [command, ...args].join(' ');
+  for (const signal of ENDING_SIGNALS) process.on(signal, outlive);
   // npm is a batch file on Windows, which only a shell starts.
-  const { status } =
+  const { status, signal } =
     process.platform === 'win32' ? spawnSync(line, { ...options, shell: true }) : spawnSync(command, args, options);
+  for (const signal of ENDING_SIGNALS) process.off(signal, outlive);
+  if (signal) {
+    // It may have left half packages, which npm takes for whole.
+    if (command === 'npm') rmSync(modules, { recursive: true, force: true });
+    process.exit(1);
+  }
   if (status !== 0) console.error(`"${line}" failed.`);
   return status === 0;
 }
@@ -52,7 +63,6 @@ function giveUp() {
 }
 
 function installDependencies() {
-  const modules = join(root, 'node_modules');
   const node = join(modules, '.bin', 'node');
   const stamp = join(modules, '.installed-lock');
   const wanted = createHash('sha256')

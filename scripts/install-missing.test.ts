@@ -1,5 +1,6 @@
-import { spawnSync } from 'node:child_process';
-import { chmodSync, cpSync, existsSync, readFileSync } from 'node:fs';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { chmodSync, cpSync, existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -41,6 +42,32 @@ test('npm 10 removes the link to our Node with those for other systems: setup ha
     env: { PATH: checkout },
   });
   expect([setup.status, existsSync(join(checkout, 'node_modules/.bin/node'))]).toEqual([0, true]);
+});
+
+test.each([
+  [
+    'takes back what it did, setup waits for that',
+    "trap '/bin/sleep 0.2; /bin/rm -r node_modules/half; exit 1' INT",
+    ['whole'],
+  ],
+  ['is ended, its half packages do not stay', '', undefined],
+])('when npm %s after Ctrl+C', async (_, trap, packages) => {
+  const checkout = temporaryFolder();
+  const modules = join(checkout, 'node_modules');
+  writeFiles(checkout, {
+    'package-lock.json': '{}',
+    'node_modules/whole/package.json': '',
+    npm: `#!/bin/sh\n${trap}\n/bin/mkdir node_modules/half\n/bin/sleep 20\n`,
+  });
+  chmodSync(join(checkout, 'npm'), 0o755);
+  cpSync(join(import.meta.dirname, 'install-missing.js'), join(checkout, 'scripts', 'install-missing.mjs'));
+  const script = join(checkout, 'scripts', 'install-missing.mjs');
+  const setup = spawn(process.execPath, [script], { env: { PATH: checkout }, detached: true });
+  const exited = once(setup, 'exit');
+  await expect.poll(() => existsSync(join(modules, 'half'))).toBe(true);
+  process.kill(-setup.pid!, 'SIGINT');
+  expect(await exited).toEqual([1, null]);
+  expect(existsSync(modules) ? readdirSync(modules) : undefined).toEqual(packages);
 });
 
 /** Each system and processor that the README names. */

@@ -98,17 +98,26 @@ async function tryUsualPlaces(
   host: IntegrationHostDefinition,
   saved: string | undefined,
 ): Promise<Answer | undefined> {
-  const [command = ''] = host.executableCandidates;
-  // In a trial's home, the managers' variables would lead to the person's own agents. At login they are seldom there.
-  const managers = await nodeManagerBinDirs(session.discoveryHome, {}, session.platform);
-  const places = [...host.executableCandidates, ...managers.map((folder) => join(folder, command))];
-  for (const candidate of uniquePaths(places, session.platform)) {
+  for await (const candidate of usualPlaces(session, host)) {
     if (saved && samePath(candidate, saved, session.platform)) continue;
     const answer = await askProgram(session, host, candidate);
     if (answer && succeeded(answer.version)) return answer;
   }
   // A batch file of npm's proves that the agent is installed, whatever it answers.
   return askShim(session, host);
+}
+
+/** Last come the folders of Node managers, which are only listed for an agent that is nowhere else. */
+async function* usualPlaces(
+  { platform, discoveryHome }: IntegrationSession,
+  { executableCandidates }: IntegrationHostDefinition,
+): AsyncGenerator<string, void> {
+  const places = uniquePaths(executableCandidates, platform);
+  yield* places;
+  const [command = ''] = places;
+  // In a trial's home, the managers' variables would lead to the person's own agents. At login they are seldom there.
+  const folders = await nodeManagerBinDirs(discoveryHome, {}, platform);
+  yield* folders.map((folder) => join(folder, command)).filter((path) => !places.includes(path));
 }
 
 async function askProgram(
@@ -121,7 +130,7 @@ async function askProgram(
     : ((await resolvePosixNodeLauncher(session, path)) ?? { executable: path, commandPrefix: [] });
   if (!program) return undefined;
   // As an AppImage, too, it would open its window, whatever it is asked.
-  if (host.windowsElectronCliSegments) program.env = { ...session.env, ELECTRON_RUN_AS_NODE: '1' };
+  if (host.hostId === 'cursor') program.env = { ...session.env, ELECTRON_RUN_AS_NODE: '1' };
   return { shownPath: path, program, version: await session.askProgram(program, host.versionArgs) };
 }
 

@@ -537,6 +537,27 @@ test('an AGENTS.md that Git tracks, or may track, needs the consent of the user'
   expect(await reason(join(root, 'plain'))).toBe('agents_md_untracked');
 });
 
+test.each([
+  ['no Git', ''],
+  ["a Mac's stand-in for Git", '#!/bin/sh\necho >> "$0.starts"\nexit 1\n'],
+])('with %s, all that we write is hidden from any other, and a person is asked about theirs', async (_, program) => {
+  const root = committedRepository({ 'theirs/AGENTS.md': 'Use tabs.\n', 'ours/.keep': '', '.git/info/exclude': '' });
+  const tools = temporaryFolder();
+  if (program) writeFileSync(join(tools, 'git'), program, { mode: 0o755 });
+  vi.stubEnv('PATH', tools);
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockImplementation(() => now + 5000);
+  for (const folder of ['', 'ours', 'theirs', '', 'ours', 'theirs'].map((name) => join(root, name))) {
+    const { enabled, promptUser } = await checkAgentsMdTracking(folder);
+    expect([enabled, promptUser]).toEqual(folder.endsWith('theirs') ? [false, true] : [true, false]);
+    await deliver(folder, { agentsMdDelivery: enabled });
+  }
+  vi.unstubAllEnvs();
+  expect(git(root, 'status', '--short')).toBe('');
+  // Each may open a dialog.
+  if (program) expect(readFileSync(join(tools, 'git.starts'), 'utf8')).toHaveLength(3);
+});
+
 test('so does one that cannot be hidden, since the exclude file is a link', async () => {
   const root = repository({ 'shared-exclude': '', '.git/info/other': '' });
   symlinkSync(join(root, 'shared-exclude'), join(root, '.git/info/exclude'));

@@ -6,14 +6,11 @@ import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { askGit, type GitAnswer } from '@tarrowind/shared/workspace/ask-git.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
-import { isEmptyGit } from '@tarrowind/shared/workspace/git-identity.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
 import { type PathProbe, probeDeliveryPath, statusOf } from './file-text.ts';
 import { hasManagedSection, isOursAlone } from './managed-section.ts';
 import { AGENTS_FILE } from './owned-files.ts';
 
-/** Git's own code for it. */
-const NO_REPOSITORY = 128;
 /** The coarsest clock of a file system: what is younger can change again and keep its times. */
 const SETTLED_MS = 2000;
 
@@ -42,22 +39,21 @@ export async function mayBeTracked(file: string): Promise<boolean> {
 
 /** In doubt it may. */
 async function mayBeInIndex(file: string): Promise<boolean> {
-  return (await findInIndex(file)).code !== 1;
+  return (await findInIndex(file)) !== '';
 }
 
 /** Whether Git has a file, or may just have brought it. Where Git fails, it has none. */
 export async function isTracked(file: string): Promise<boolean> {
-  return (await isIndexBehind(file)) || (await findInIndex(file)).code === 0;
+  return (await isIndexBehind(file)) || !!(await findInIndex(file));
 }
 
 /** What Git has of a file: null where it has none, and undefined in doubt. */
 export async function textInIndex(file: string): Promise<string | null | undefined> {
   if (await isIndexBehind(file)) return undefined;
-  const { code, stdout } = await findInIndex(file);
-  const [, blob] = /^\d+ (\w+)/.exec(stdout) ?? [];
-  if (!blob) return code === 1 ? null : undefined;
-  const version = await runGitQuery(dirname(file), ['cat-file', 'blob', blob]);
-  return version.code === 0 ? version.stdout : undefined;
+  const entry = await findInIndex(file);
+  const [, blob] = /^\d+ (\w+)/.exec(entry ?? '') ?? [];
+  if (!blob) return entry === '' ? null : undefined;
+  return runGitQuery(dirname(file), ['cat-file', 'blob', blob]);
 }
 
 /** While Git checks a branch out, it has written files that it notes only at the end. */
@@ -66,13 +62,14 @@ async function isIndexBehind(file: string): Promise<boolean> {
   return !!checkout && !!(await statusOf(join(await ownGitFolder(checkout), 'index.lock')).catch(() => undefined));
 }
 
-async function findInIndex(file: string): Promise<GitAnswer> {
+/** Empty where Git has none, and undefined in doubt. */
+async function findInIndex(file: string): Promise<string | undefined> {
   const path = join(await realpathOrResolved(dirname(file)), basename(file));
   const checkout = await findCheckout(dirname(path));
-  if (!checkout) return { code: 1, stdout: '' };
+  if (!checkout) return '';
   // Some file systems find a file under another spelling than the one that Git has.
   const pattern = `:(literal,icase)${posixRelative(checkout, path)}`;
-  return runGitQuery(checkout, ['ls-files', '--stage', '--error-unmatch', '--', pattern]);
+  return runGitQuery(checkout, ['ls-files', '--stage', '--', pattern]);
 }
 
 /**
@@ -82,17 +79,20 @@ async function findInIndex(file: string): Promise<GitAnswer> {
 export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMdTracking> {
   const look = (name: string) => statusOf(join(ferylRoot, name)).catch(() => undefined);
   const exists = !!(await look(AGENTS_FILE));
-  const { code } = await runGitQuery(ferylRoot, ['ls-files', '--error-unmatch', '--', AGENTS_FILE]);
-  // Only 1 says "not tracked": Git also fails in a repository of another owner. In a linked worktree ".git" is a file.
-  const mayBeTracked = code !== 1 && exists && !!(await look('.git'));
-  if (code === 0 || mayBeTracked) return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };
-  const exclude = code === 1 ? await locateGitExclude(ferylRoot) : null;
+  const listed = await runGitQuery(ferylRoot, ['ls-files', '--', AGENTS_FILE]);
+  // Without an answer, one with nothing but memories is taken for ours, which Git ignores.
+  const found = await readAgentsMd(ferylRoot);
+  const isHidden = found?.kind === 'file' && hasManagedSection(found.text) && isOursAlone(found.text);
+  // In a linked worktree ".git" is a file.
+  const mayBeTracked = listed === undefined && exists && !isHidden && !!(await look('.git'));
+  if (listed || mayBeTracked) return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };
+  const exclude = await locateGitExclude(ferylRoot);
   // An exclude file that is a link is left alone.
   const mayHide =
     exclude && (await isAgentsMdOurs(exclude.roots)) && (await probeDeliveryPath(exclude.file)).kind !== 'unusable';
   // Asked anew each time: what Git ignores stands in files anywhere.
-  const isPublic =
-    exclude !== null && !mayHide && (await askGit(ferylRoot, ['check-ignore', '--quiet', AGENTS_FILE])).code !== 0;
+  const isIgnored = async () => (await askGit(ferylRoot, ['check-ignore', '--quiet', AGENTS_FILE])).code === 0;
+  const isPublic = exclude !== null && !mayHide && (listed === undefined || !(await isIgnored()));
   return { enabled: !isPublic, promptUser: isPublic, reason: exists ? 'agents_md_untracked' : 'agents_md_absent' };
 }
 
@@ -114,16 +114,21 @@ function readAgentsMd(root: string): Promise<PathProbe | undefined> {
   return probeDeliveryPath(join(root, AGENTS_FILE)).catch(() => undefined);
 }
 
-/** Null outside a work tree, and where a path has a line break, which no pattern can hold. */
+/**
+ * Null outside a work tree, and where a path has a line break, which no pattern can hold. It starts no Git: where we find
+ * none, an editor may still bring its own.
+ */
 export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocation | null> {
-  const question = ['rev-parse', '--is-inside-work-tree', '--show-prefix', '--git-path', 'info/exclude'];
-  const { code, stdout } = await runGitQuery(ferylRoot, question);
-  const [, prefix = '', named] = /^true\n(.*)\n(.+)\n$/.exec(stdout) ?? [];
-  if (code !== 0 || !named) return null;
-  // Git's relative path starts from where the root really is.
-  const file = resolve(await realpathOrResolved(ferylRoot), named);
-  const others = await checkoutsOf(resolve(file, '../..'));
-  return { file, prefix, roots: [...new Set([ferylRoot, ...others.map((top) => resolve(top, prefix))])] };
+  const root = await realpathOrResolved(ferylRoot);
+  const checkout = await findCheckout(root);
+  const gitFolder = checkout && (await gitFolderOf(checkout));
+  if (!gitFolder || root.includes('\n', checkout.length) || (await isBare(await ownGitFolder(checkout)))) return null;
+  const file = join(gitFolder, 'info', 'exclude');
+  const way = posixRelative(checkout, root);
+  // On a Mac, Git composes the accents in a name, and the disk may not.
+  const prefix = way && `${process.platform === 'darwin' ? way.normalize() : way}/`;
+  const others = await checkoutsOf(gitFolder);
+  return { file, prefix, roots: [...new Set([root, ...others.map((top) => resolve(top, prefix))])] };
 }
 
 /** The main checkout of a repository, and the worktrees that are linked to it. */
@@ -137,40 +142,51 @@ export async function checkoutsOf(gitFolder: string): Promise<string[]> {
   return [gitFolder, ...dotGits].filter((path) => basename(path) === '.git').map((path) => dirname(path));
 }
 
+/** Whether all its checkouts are linked worktrees. Git moves that setting once one of them has settings of its own. */
+export async function isBare(gitFolder: string): Promise<boolean> {
+  const files = ['config', 'config.worktree'].map((name) => probeDeliveryPath(join(gitFolder, name)));
+  return (await Promise.all(files)).some((found) => found.kind === 'file' && /^\s*bare\s*=\s*true/im.test(found.text));
+}
+
+/** What all checkouts of a repository share. Undefined where that is gone, and fails while its drive is away. */
+export async function gitFolderOf(checkout: string): Promise<string | undefined> {
+  const own = await ownGitFolder(checkout);
+  return (await statusOf(join(own, 'HEAD'))) && resolve(own, await readPointer(join(own, 'commondir')));
+}
+
 /** Where Git keeps the index of a checkout. Only a worktree or a submodule has a file in place of `.git`. */
-export async function ownGitFolder(checkout: string): Promise<string> {
+async function ownGitFolder(checkout: string): Promise<string> {
   const [, named = '.git'] = /^gitdir: (.+)/.exec(await readPointer(join(checkout, '.git'))) ?? [];
   return resolve(checkout, named);
 }
 
 /** What a file of Git's names. Empty without one. */
-export async function readPointer(path: string): Promise<string> {
+async function readPointer(path: string): Promise<string> {
   const read = await readBoundedFileNoFollow(path);
   return read.kind === 'ok' ? read.text.trimEnd() : '';
 }
 
-/** Asks only once about a repository that stays as it is, so that a pass without news starts no process. */
-async function runGitQuery(folder: string, args: string[]): Promise<GitAnswer> {
+/**
+ * Undefined where Git fails. Asks only once about a repository that stays as it is, so that a pass without news starts no
+ * process.
+ */
+async function runGitQuery(folder: string, args: string[]): Promise<string | undefined> {
   const checkout = await findCheckout(await realpathOrResolved(folder));
-  if (!checkout) return { code: NO_REPOSITORY, stdout: '' };
-  const stamp = await stampOfRepository(checkout, args[0] === 'ls-files');
+  if (!checkout) return '';
+  const stamp = await stampOfRepository(checkout);
   const question = JSON.stringify([stamp, folder, args]);
-  const known = stamp && answers.get(question);
-  if (known) return known;
-  const answer = await askGit(folder, args);
-  if (stamp && (answer.code === 0 || answer.code === 1)) answers.set(question, answer);
-  return answer;
+  const { code, stdout } = (stamp && answers.get(question)) || (await askGit(folder, args));
+  // A Mac without Git has a program in its place that ends with 1, and may open a dialog each time.
+  if (stamp && (code === 0 || code === 1)) answers.set(question, { code, stdout });
+  return code === 0 ? stdout : undefined;
 }
 
-/**
- * Git replaces its index and settings whole, which shows in their folder. What is asked of a fresh index may change unseen;
- * where the repository lies doesn't, and a pass asks that several times.
- */
-async function stampOfRepository(checkout: string, isOfIndex: boolean): Promise<string | undefined> {
+/** Git replaces its index and settings whole, which shows in their folder. */
+async function stampOfRepository(checkout: string): Promise<string | undefined> {
   const folder = await ownGitFolder(checkout);
   const status = await statusOf(folder).catch(() => undefined);
-  const counts = status && (!isOfIndex || Date.now() - Number(status.ctimeMs) > SETTLED_MS);
-  return counts && status.isDirectory() ? `${folder} ${status.ino} ${status.ctimeNs}` : undefined;
+  const isSettled = status && Date.now() - Number(status.ctimeMs) > SETTLED_MS;
+  return isSettled && status.isDirectory() ? `${folder} ${status.ino} ${status.ctimeNs}` : undefined;
 }
 
 /**
@@ -180,7 +196,9 @@ async function stampOfRepository(checkout: string, isOfIndex: boolean): Promise<
 export async function findCheckout(realFolder: string): Promise<string | undefined> {
   for (const level of foldersUpward(realFolder)) {
     const dotGit = join(level, '.git');
-    if ((await statusOf(dotGit).catch(() => true)) && !(await isEmptyGit(dotGit))) return level;
+    // Git passes over a folder without a repository, such as Codex makes. In a worktree it is a file.
+    const hasHead = async () => (await readdir(dotGit).catch(() => ['HEAD'])).includes('HEAD');
+    if ((await statusOf(dotGit).catch(() => true)) && (await hasHead())) return level;
   }
   return undefined;
 }

@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, renameSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { checkoutWithWorktree, moveToBareClone } from '@tarrowind/shared/testing/git-worktree.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { updateExcludeBlock } from './git-exclude.ts';
 import { type ExcludeLocation, locateGitExclude } from './git-queries.ts';
 import { findHidingRepository } from './hiding-repository.ts';
@@ -23,6 +23,14 @@ test.each<[string, (folder: string, main: string, worktree: string) => string]>(
     (folder, _, worktree) => {
       renameSync(worktree, join(folder, 'moved'));
       return join(folder, 'moved');
+    },
+  ],
+  [
+    'a folder behind a link',
+    (folder, main) => {
+      mkdirSync(join(main, 'apps'));
+      symlinkSync(join(main, 'apps'), join(folder, 'link'));
+      return join(folder, 'link');
     },
   ],
   [
@@ -46,10 +54,40 @@ test.each<[string, (folder: string, main: string, worktree: string) => string]>(
   const { main, worktree } = checkoutWithWorktree(folder);
   const root = prepare(folder, main, worktree);
   mkdirSync(root, { recursive: true });
-  const byGit = (await locateGitExclude(root)) as ExcludeLocation;
+  const question = ['rev-parse', '--path-format=absolute', '--show-prefix', '--git-path', 'info/exclude'];
+  const [prefix, file] = execFileSync('git', question, { cwd: root, encoding: 'utf8' }).split('\n');
+  const exclude = (await locateGitExclude(root)) as ExcludeLocation;
+  expect(exclude).toMatchObject({ prefix, file });
   expect(await findHidingRepository(root)).toBeUndefined();
-  await updateExcludeBlock(byGit, { added: ['AGENTS.md'] });
-  expect(await findHidingRepository(root)).toMatchObject({ hidden: [byGit] });
+  await updateExcludeBlock(exclude, { added: ['AGENTS.md'] });
+  expect(await findHidingRepository(root)).toMatchObject({ hidden: [exclude] });
+});
+
+test('the folder around a bare clone is in none of its work trees', async () => {
+  const folder = temporaryFolder();
+  const { worktree } = checkoutWithWorktree(folder);
+  const clone = moveToBareClone(folder, 'shop/.bare');
+  writeFileSync(join(folder, 'shop', '.git'), 'gitdir: ./.bare\n');
+  execFileSync('git', ['config', 'core.bare', 'true'], { cwd: clone });
+  expect(await locateGitExclude(join(folder, 'shop'))).toBeNull();
+  // Git moves that setting elsewhere then.
+  execFileSync('git', ['sparse-checkout', 'init'], { cwd: worktree });
+  expect(await locateGitExclude(join(folder, 'shop'))).toBeNull();
+});
+
+test('on a Mac, what lies in a folder is hidden under the name that Git has for that', async () => {
+  const { main } = checkoutWithWorktree(temporaryFolder());
+  const onDisk = 'we\u0301b';
+  mkdirSync(join(main, onDisk));
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  expect(await locateGitExclude(join(main, onDisk))).toMatchObject({ prefix: 'w\u00e9b/' });
+});
+
+test('a worktree whose repository is gone brings back nothing of that', async () => {
+  const folder = temporaryFolder();
+  const { main, worktree } = checkoutWithWorktree(folder);
+  rmSync(main, { recursive: true });
+  expect(await locateGitExclude(worktree)).toBeNull();
 });
 
 test('a pipe in place of `.git` holds nobody up', async () => {

@@ -1,12 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { ageOf } from '@tarrowind/shared/age.ts';
-import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
-import { askGit } from '@tarrowind/shared/workspace/ask-git.ts';
 import { statusOf } from './file-text.ts';
 import { prefixesOf } from './git-exclude.ts';
-import { checkoutsOf, type ExcludeLocation, findCheckout, ownGitFolder, readPointer } from './git-queries.ts';
+import { checkoutsOf, type ExcludeLocation, findCheckout, gitFolderOf, isBare } from './git-queries.ts';
 import { AGENTS_FILE } from './owned-files.ts';
 
 /**
@@ -43,8 +41,8 @@ export async function forgetRelease(exclude: ExcludeLocation): Promise<void> {
  */
 export async function findHidingRepository(folder: string): Promise<HidingRepository | undefined> {
   const checkout = await findCheckout(await realpath(folder));
-  if (!checkout) return undefined;
-  const gitFolder = await gitFolderOf(checkout);
+  const gitFolder = checkout && (await gitFolderOf(checkout));
+  if (!gitFolder) return undefined;
   const file = join(gitFolder, 'info', 'exclude');
   const ignored = await prefixesOf(file, AGENTS_FILE);
   const prefixes = [...new Set([...ignored, ...(await releasedPrefixes(file))])];
@@ -69,8 +67,7 @@ export async function mayHaveAgentsMd(
   for (const root of roots) if ((await look(join(root, AGENTS_FILE))) !== undefined) return true;
   for (const checkout of checkouts) if (!(await look(join(checkout, '.git')))) return true;
   // From its worktrees, nobody finds where a submodule is checked out. A bare clone is not.
-  const question = ['--git-dir=.', 'rev-parse', '--is-bare-repository'];
-  return basename(gitFolder) !== '.git' && (await askGit(gitFolder, question)).stdout !== 'true\n';
+  return basename(gitFolder) !== '.git' && !(await isBare(gitFolder));
 }
 
 async function releasedPrefixes(excludeFile: string): Promise<string[]> {
@@ -78,11 +75,4 @@ async function releasedPrefixes(excludeFile: string): Promise<string[]> {
   if (releases.length === 0) return [];
   const path = await realpathOrResolved(excludeFile);
   return releases.filter(({ file }) => file === path).map(({ prefix }) => prefix);
-}
-
-async function gitFolderOf(checkout: string): Promise<string> {
-  const own = await ownGitFolder(checkout);
-  // That of a worktree may lie on another drive.
-  await assertDriveAnswers(own);
-  return resolve(own, await readPointer(join(own, 'commondir')));
 }

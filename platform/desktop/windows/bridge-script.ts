@@ -126,11 +126,14 @@ function keepPageInPlace(): void {
 
   // Reload, print, save, open, source, history and their kin. The page's own handlers still hear these keys.
   addEventListener('keydown', (event) => {
-    const command = (event.ctrlKey || event.metaKey) && !event.altKey;
+    const command = (event.ctrlKey || event.metaKey) && !event.altKey && !event.getModifierState('AltGraph');
     const letters = event.shiftKey ? /^[bcijnoprt]$/i : /^[dhjnoprstu]$/i;
     // With the Control key of a Mac these letters move the cursor in a text.
     const macEditing = navigator.platform.startsWith('Mac') && !event.metaKey;
-    if (/^F(1|5|7|12)$/.test(event.key) || (command && !macEditing && letters.test(event.key))) event.preventDefault();
+    // A key that writes Cyrillic or the like is to the browser the Latin letter that its code stands for.
+    const capital = String.fromCharCode(event.keyCode);
+    const letter = /[A-Z]/.test(capital) && !/\p{Script=Latin}/u.test(event.key) ? capital : event.key;
+    if (/^F(1|5|7|12)$/.test(event.key) || (command && !macEditing && letters.test(letter))) event.preventDefault();
   });
 
   const isTextField = (target: EventTarget | null) => target instanceof Element && target.matches(':read-write');

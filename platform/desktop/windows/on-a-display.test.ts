@@ -122,6 +122,34 @@ test.runIf(hasTools)('a window stays magnified when it is opened again later, un
   }
 });
 
+test.runIf(hasTools && !lacksPrograms('setxkbmap'))(
+  "a page keeps the browser's own shortcuts out, whatever letters the keyboard writes",
+  async () => {
+    await startDisplay();
+    const { desktop, driver } = drivenDesktop();
+    await (await openSample(desktop, 'one.html')).show();
+    await expect.poll(() => xdotool('getactivewindow', 'getwindowname')).toBe('Window one');
+    const page = await driver.page('one.html');
+    await page.evaluate(() =>
+      addEventListener('keydown', (event) => {
+        if (event.defaultPrevented) document.title += event.code.replace('Key', '');
+        event.preventDefault();
+      }),
+    );
+    // The ten keys of each row that begin with an English keyboard's "Q", "A" and "Z".
+    const rows = [24, 38, 52].flatMap((first) => Array.from({ length: 10 }, (_, place) => `${first + place}`));
+    const [press, altGr, usual] = [['key', '--delay', '1', ...rows], 'ISO_Level3_Shift', 'RTUOPSDHJN'];
+    const layouts = { fr: usual, 'tr(f)': 'TYUIOPAHZM', ru: usual, gr: usual, il: usual };
+    for (const [layout, kept] of Object.entries(layouts)) {
+      await page.evaluate(() => (document.title = ''));
+      spawnSync('setxkbmap', [layout]);
+      // With AltGr held down too, none is a shortcut.
+      xdotool('keydown', 'ctrl', 'keydown', altGr, ...press, 'keyup', altGr, ...press, 'keyup', 'ctrl');
+      await expect.poll(() => page.title(), { message: layout }).toBe(kept);
+    }
+  },
+);
+
 test.runIf(hasTools)('with a window open for weeks, another one opens', async () => {
   await startDisplay();
   const { desktop, driver } = drivenDesktop();

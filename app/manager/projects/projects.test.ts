@@ -11,7 +11,7 @@ import { foundFolder, SHOP, shopFolder, withRows } from './testing/records.ts';
 test('a search opens the groups that match and closes them again, but for what the user opened', async () => {
   const found = [1, 2, 3, 4, 5, 6, 7].map((day) => foundFolder(`day${day}`, day));
   const { page, button, unfold, cards } = await openProjects(
-    withRows(catalogOf(shopFolder(), folder('Personal', 'Notes')), ...found),
+    withRows(catalogOf(shopFolder(), folder('Personal', `${'쇼핑몰'.normalize('NFD')} Übung`)), ...found),
   );
   const search = page.getByRole('textbox', { name: 'Find a project or folder' });
   const projects = () => page.getByRole('heading', { level: 3 }).allTextContents();
@@ -24,6 +24,8 @@ test('a search opens the groups that match and closes them again, but for what t
   expect([await projects(), await cards()]).toEqual([['Shop'], ['Local workspace']]);
   await search.fill('day1');
   await expect.poll(cards).toEqual(['day1']);
+  await search.fill(`쇼핑몰 ${'übung'.normalize('NFD')}`);
+  await expect.poll(projects).toHaveLength(1);
 
   await search.fill('<b>');
   await page.getByText('Nothing matches “<b>”.').waitFor();
@@ -136,7 +138,7 @@ test('phone access can be turned off even when it could not be turned on, and a 
   expect(callsOf('setRemoteControlWorkspace')).toEqual([[SHOP, false]]);
 });
 
-test('a half-typed memory outlasts a reload and a refusal; a saved one closes its row', async () => {
+test('a half-typed memory outlasts a reload, a refusal and a composing Escape; a saved one closes its row', async () => {
   const catalog = catalogOf(shopFolder());
   const replies: RememberResult[] = [
     { ok: false, outcome: 'private_mode' },
@@ -150,6 +152,7 @@ test('a half-typed memory outlasts a reload and a refusal; a saved one closes it
   await unfold('Harbor');
   await button('✦ Remember').dblclick();
   await page.keyboard.type(' Ship on Mondays ');
+  await page.getByRole('textbox', { name: 'Memory' }).dispatchEvent('keydown', { key: 'Escape', isComposing: true });
   await button('Scan again').click();
   await button('Save').click();
   await page.getByText('Private mode is on').waitFor();

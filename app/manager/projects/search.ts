@@ -6,7 +6,7 @@ import { projectRepositorySources } from './model/names.ts';
 import type { TreeAccount, TreeProject } from './model/project-tree.ts';
 
 export const searchText = signal('');
-const terms = computed(() => searchText.value.toLowerCase().split(/\s+/).filter(Boolean));
+const terms = computed(() => searchable(searchText.value).split(/\s+/).filter(Boolean));
 export const isSearching = computed(() => terms.value.length > 0);
 
 const openedByUser = signal<Record<string, boolean>>({});
@@ -44,8 +44,13 @@ export function workspaceMatches({ owner_root, consensus_project_name, checkouts
 }
 
 function matches(parts: (string | null | undefined)[]): boolean {
-  const filterText = parts.join('\n').toLowerCase();
+  const filterText = searchable(parts.join('\n'));
   return terms.value.every((term) => filterText.includes(term));
+}
+
+/** Letters stand apart from their marks, as a Mac may have stored them in a folder's name. */
+function searchable(text: string): string {
+  return text.toLowerCase().normalize('NFD');
 }
 
 /** Undefined while nothing is searched for. */

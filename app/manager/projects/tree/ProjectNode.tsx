@@ -88,7 +88,7 @@ function RememberRow({ remember, accountId, onLeave }: RememberRowProps) {
     <form
       ref={form}
       class="remember-row"
-      onKeyDown={({ key }) => key === 'Escape' && remember.toggle()}
+      onKeyDown={({ key, isComposing }) => key === 'Escape' && !isComposing && remember.toggle()}
       onSubmit={submitTo(() => remember.save(accountId))}
     >
       <TextInput

@@ -147,6 +147,8 @@ test.runIf(hasTools && !lacksPrograms('setxkbmap'))(
       xdotool('keydown', 'ctrl', 'keydown', altGr, ...press, 'keyup', altGr, ...press, 'keyup', 'ctrl');
       await expect.poll(() => page.title(), { message: layout }).toBe(kept);
     }
+    xdotool('key', 'F5', 'XF86Reload');
+    await expect.poll(() => page.title()).toBe(`${usual}F5BrowserRefresh`);
   },
 );
 

@@ -180,6 +180,8 @@ test('what was forgotten is gone from another checkout once an agent starts ther
     await startAgentIn(root);
     await expect.poll(() => tells(root)).toBe(true);
   }
+  // Takes its turn after the pass that has just told there.
+  await feryl.previewHost('windsurf');
   const [document] = await standIn.read('documents', { source: 'sync', body: text });
   await feryl.forget({ key: String(document?.custom?.vextal_note_key) });
   expect([tells(first), tells(second)]).toEqual([true, false]);

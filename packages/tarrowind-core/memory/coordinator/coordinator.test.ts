@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
-import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -134,7 +134,29 @@ test('two checkouts that are used in turn come to rest, until something is decid
   expect(tells()).toEqual([false, false]);
 });
 
-type Given = Awaited<ReturnType<typeof setUp>> & { latest: string; later: (minutes: number) => unknown };
+/** The list is of the first, though the latest agent works in the second. Both tell what was noted in the first. */
+async function setUpTwoCheckouts(notes: Record<string, string>) {
+  const given = await setUp();
+  const { computer, coordinator } = given;
+  rmSync(join(computer.home, '.claude', 'settings.json'));
+  const [seen, latest] = [computer.ferylRoot, join(computer.home, 'shop-2')];
+  mkdirSync(latest);
+  writeFiles(claudeMemoryFolder(computer.home, seen), notes);
+  computer.ferylRoot = latest;
+  const later = takeTheClock();
+  coordinator.start();
+  for (const root of [seen, latest, seen]) {
+    coordinator.noteCheckout(root);
+    // Takes its turn after whatever that brought about.
+    await coordinator.previewHost('windsurf');
+  }
+  const whoTell = (text: string) =>
+    [seen, latest].filter((root) => JSON.stringify(readFiles(root, /feryl-agents/)).includes(text));
+  expect(whoTell(fact(1))).toEqual([seen, latest]);
+  return { ...given, seen, later, whoTell };
+}
+
+type Given = Awaited<ReturnType<typeof setUpTwoCheckouts>>;
 type Circumstances = (choose: () => Promise<unknown>, given: Given) => Promise<unknown>;
 
 const whileRefused =
@@ -148,13 +170,7 @@ const whileRefused =
 
 test.each<[string, Circumstances]>([
   ['an agent has started elsewhere since', (choose) => choose()],
-  [
-    'a pass elsewhere comes first',
-    (choose, { coordinator, latest }) => {
-      coordinator.noteCheckout(latest);
-      return choose();
-    },
-  ],
+  ['a pass elsewhere comes first', (choose, { coordinator }) => Promise.all([coordinator.syncNow(), choose()])],
   ['Vextal is out of reach just then', whileRefused('/feryl', 5)],
   [
     'private mode is on just then',
@@ -181,26 +197,47 @@ test.each<[string, Circumstances]>([
     'the person forgets something else right away',
     (choose, { coordinator }) => Promise.all([choose(), coordinator.forget({ items: [] })]),
   ],
-])('a memory that is left out goes from the checkout where it was seen, though %s', async (_, circumstances) => {
-  const given = await setUp();
-  const { scene, computer, coordinator } = given;
-  rmSync(join(computer.home, '.claude', 'settings.json'));
-  const [seen, latest] = [computer.ferylRoot, join(computer.home, 'shop-2')];
-  mkdirSync(latest);
-  computer.write(join(claudeMemoryFolder('', seen), 'leaving.md'), fact(1));
-  const later = takeTheClock();
-  computer.ferylRoot = latest;
-  coordinator.start();
-  coordinator.noteCheckout(seen);
-  // Takes its turn after both passes.
-  await coordinator.previewHost('windsurf');
+])('a memory that is left out goes from both checkouts that have it, though %s', async (_, circumstances) => {
+  const given = await setUpTwoCheckouts({ 'leaving.md': fact(1) });
+  const { scene, coordinator, seen, whoTell } = given;
   const { ferylRoot, lastReport } = await coordinator.getView();
   expect([ferylRoot, await scene.liveTexts()]).toEqual([seen, [fact(1)]]);
 
-  const choose = () => coordinator.setItemPick(lastReport!.notes[0]!.item_keys, 'exclude');
-  await circumstances(choose, { ...given, latest, later });
+  await circumstances(() => coordinator.setItemPick(lastReport!.notes[0]!.item_keys, 'exclude'), given);
   await expect.poll(() => scene.liveTexts()).toEqual([]);
-  await expect.poll(() => JSON.stringify(readFiles(seen, /feryl-agents/))).not.toContain(fact(1));
+  await expect.poll(() => whoTell(fact(1))).toEqual([]);
+});
+
+test('who forgets a memory, or tries to in private mode, keeps its list until an agent starts elsewhere', async () => {
+  const { computer, coordinator, account, seen, whoTell } = await setUpTwoCheckouts({
+    'a.md': fact(1),
+    'b.md': fact(2),
+  });
+  const shown = async () => {
+    const { ferylRoot, running, lastReport } = await coordinator.getView();
+    return { ferylRoot, running, titles: lastReport?.notes.map(({ title }) => title).sort() };
+  };
+  const { key } = (await coordinator.getView()).lastReport!.notes.find(({ title }) => title === 'a')!;
+  account.paused = 'private';
+  await expect(coordinator.forget({ key })).rejects.toThrow(memoryFailures.paused);
+  await coordinator.previewHost('windsurf');
+  expect(await shown()).toEqual({ ferylRoot: seen, running: false, titles: ['a', 'b'] });
+
+  account.paused = undefined;
+  await coordinator.forget({ key });
+  // The pass where the latest agent works has just begun, and no report will tell the screen of its end.
+  expect(await shown()).toEqual({ ferylRoot: seen, running: false, titles: ['b'] });
+  await coordinator.previewHost('windsurf');
+  expect(whoTell(fact(1))).toEqual([]);
+  expect(await shown()).toEqual({ ferylRoot: seen, running: false, titles: ['b'] });
+
+  const choosing = coordinator.setKindsEnabled({ skills: false });
+  computer.ferylRoot = join(computer.home, 'shop-3');
+  mkdirSync(computer.ferylRoot);
+  coordinator.noteCheckout(computer.ferylRoot);
+  await choosing;
+  await coordinator.previewHost('windsurf');
+  expect(await shown()).toMatchObject({ ferylRoot: computer.ferylRoot });
 });
 
 test.each(['private', new Error('no answer')] as const)(

@@ -163,8 +163,8 @@ export class MemorySyncCoordinator {
       const { forgetSyncedItem } = await import('../actions/forget.ts');
       this.#passes.imported.forget(request, shown);
       const result = await forgetSyncedItem(context, request, shown);
-      // Where the latest agent works, or it would go on reading that.
-      return { ...result, report: await this.#passes.runOnce('manual', 'forget') };
+      const checkout = context.ferylRoot;
+      return { ...result, report: await this.#passes.runOnce('manual', 'forget', { checkout }) };
     });
   }
 

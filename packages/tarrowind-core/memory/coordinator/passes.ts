@@ -104,7 +104,8 @@ export class Passes {
 
   /**
    * From now on no pass that runs or waits begins another write: its text may be the one that this work keeps back. The
-   * pass at the end of the work sends the rest, or the next regular one if that was of another checkout.
+   * pass at the end of the work sends the rest. One follows where the latest agent works, if that is elsewhere: its files
+   * may tell that text too.
    */
   async breakingOff<T>(work: () => Promise<T>): Promise<T> {
     // While the app quits, this one's pass is to be broken off too.
@@ -112,13 +113,20 @@ export class Passes {
       this.#stopping.abort();
       this.#stopping = new AbortController();
     }
-    try {
-      return await this.inTurn(work);
-    } catch (failure) {
+    // Asked at once: an agent that starts meanwhile brings about a pass of its own, which the screen shows.
+    const latest = this.#options.context().catch(() => undefined);
+    const result = this.inTurn(work);
+    void this.inTurn(async () => {
+      // Whatever broke this off sees to it, or the next start.
+      if (this.#signal.aborted) return;
+      const [{ status }] = await Promise.allSettled([result]);
       // It ended before its pass.
-      void this.inTurn(() => this.runOnce('manual', 'rest'));
-      throw failure;
-    }
+      if (status === 'rejected') return this.runOnce('manual', 'choice');
+      const checkout = (await latest)?.ferylRoot;
+      if (!checkout || checkout === this.shownCheckout) return;
+      return this.runOnce('auto', 'choice', { checkout });
+    });
+    return result;
   }
 
   /** Someone who has just signed in or linked the folder should not wait for the regular pass. */
@@ -155,7 +163,8 @@ export class Passes {
     { checkout, ...options }: PassOptions = {},
   ): Promise<FerylSyncReport | null> {
     const { log, onReport } = this.#options;
-    this.#running = true;
+    // The screen may get no report that ends this one.
+    this.#running = reason !== 'choice';
     if (trigger === 'manual' || reason === 'poll') this.#inStep.clear();
     try {
       const context = await this.#options.context(checkout).catch(() => undefined);
@@ -190,8 +199,9 @@ export class Passes {
       const { mode, writes, blocked } = report;
       log.debug(`feryl sync (${trigger}/${reason}): mode=${mode} written=${writes.written} blocked=${blocked ?? '-'}`);
       if (blocked === 'status_unavailable') this.#tryAgain(checkout);
-      // The screen stays with the latest checkout while an earlier choice is tried again elsewhere.
-      if (reason !== 'choice' && (mode === 'feryl' || mode === 'paid')) {
+      // The screen keeps its list while a choice is carried out elsewhere.
+      const isShown = reason !== 'choice' || context.ferylRoot === this.shownCheckout;
+      if (isShown && (mode === 'feryl' || mode === 'paid')) {
         this.lastReport = report;
         this.shownCheckout = context.ferylRoot;
         onReport?.(report);

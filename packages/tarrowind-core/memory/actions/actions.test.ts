@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { renameSync } from 'node:fs';
+import { mkdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { writeCodexHome, writeCursorHome } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
@@ -264,6 +264,26 @@ describe('forgetting', () => {
 
     await coordinator.forget({ key, reason: 'archive' });
     expect(await coordinator.forget({ key, reason: 'delete', deleteDocument: true })).toMatchObject({ deleted: true });
+  });
+
+  test('an archived note stays away from another checkout with the same source, until it is included again there', async () => {
+    const { scene, computer, coordinator, key } = await synced();
+    const checkouts = [computer.ferylRoot, join(computer.home, 'shop-2')];
+    mkdirSync(checkouts[1]!);
+    const syncInBoth = async () => {
+      for (const root of checkouts) {
+        computer.ferylRoot = root;
+        await coordinator.syncNow();
+      }
+    };
+    await syncInBoth();
+    computer.ferylRoot = checkouts[0]!;
+    await coordinator.forget({ key, reason: 'archive' });
+    await syncInBoth();
+    expect(await scene.liveTexts()).toEqual([]);
+    await coordinator.resume({ key });
+    await syncInBoth();
+    expect(await scene.liveTexts()).toEqual([fact(1)]);
   });
 
   test('an archived note can be included again, until it is archived anew, and keeps an edit', async () => {

@@ -26,8 +26,10 @@ export function storeSyncedKinds(
 
 /** Lets the source's text replace the one that was edited on the service, or what the user archived come back. */
 export function storeResume(workspace: SyncWorkspace, kind: SyncKind | undefined, key: string): Promise<void> {
-  return updateMemorySyncState(workspace, ({ resume, docs }) => {
+  return updateMemorySyncState(workspace, (state) => {
+    const { resume, docs } = state;
     const record = docs[kind ?? 'memory'][key];
+    state.archivedNotes = state.archivedNotes.filter((id) => id !== record?.document_id);
     // By now the user may have restored the note on the service, and edited it there.
     if (kind !== 'plan' && record?.archived_by_user) delete record.archived_by_user;
     else if (!resume.includes(key)) resume.push(key);

@@ -64,11 +64,13 @@ export async function forgetSyncedItem(
 
   const fate = target ? await takeAway(context, target, request.deleteDocument) : 'kept';
   if (target && fate !== 'kept') {
-    await updateMemorySyncState(context, ({ docs }) => {
+    await updateMemorySyncState(context, ({ docs, archivedNotes }) => {
       const record = docs[kind][target.key];
       // Nothing holds back its sources, so without the record the next pass would make it again.
-      if (record && kind !== 'skill' && fate === 'archived' && sources.length === 0) record.archived_by_user = true;
-      else delete docs[kind][target.key];
+      if (record && kind !== 'skill' && fate === 'archived' && sources.length === 0) {
+        record.archived_by_user = true;
+        if (kind === 'memory') archivedNotes.push(record.document_id);
+      } else delete docs[kind][target.key];
     });
   }
   return { suppressed: sources.length, archived: fate === 'archived', deleted: fate === 'deleted' };

@@ -12,6 +12,7 @@ import { memoryHosts, type PreviewHost } from '@tarrowind/shared/memory-agents.t
 import { isDeviceId } from './device-id.ts';
 
 export const MOST_DISMISSED = 500;
+const MOST_ARCHIVED = 500;
 
 export interface HostPreference {
   included: boolean;
@@ -41,7 +42,7 @@ export interface MemorySyncDocRecord {
   item_keys?: string[];
   /** Whether the plan was left out or made room for others. False while it, or a note that is not shared, has yet to go. */
   archived?: boolean;
-  /** It stays away until its source changes. */
+  /** It stays away until its source changes. Other checkouts learn of it from `archivedNotes`. */
   archived_by_user?: true;
   /** The paid service has made a plan of the document. */
   plans_row?: true;
@@ -101,6 +102,8 @@ export interface MemorySyncChoices {
   delivery: { agentsMd: boolean | null; prompt: AgentsMdPrompt };
   /** Keys of the suggestions that were dismissed on this computer only, newest last. */
   dismissed: string[];
+  /** The documents of the notes that the user archived, newest last. */
+  archivedNotes: string[];
   /** By setting or content hash, how often the user has decided about it, on whichever computer. */
   decided: Record<string, number>;
 }
@@ -203,6 +206,7 @@ export function choicesFrom(value: unknown): MemorySyncChoices {
       prompt: prompt === 'pending' || prompt === 'answered' ? prompt : 'none',
     },
     dismissed: textsOf(stored.dismissed).slice(-MOST_DISMISSED),
+    archivedNotes: textsOf(stored.archivedNotes).slice(-MOST_ARCHIVED),
     decided: tableOf(stored.decided),
   };
 }

@@ -78,6 +78,8 @@ function staysArchived(run: Run, { row, content_hash }: Source): boolean {
     kind === 'memory' ? archived_by_user === true : !archived && !deletedElsewhere.has(document_id);
   if (isResumed(run, row)) return false;
   const own = state.docs[kind][key];
+  // It may have been archived in another checkout, which has the same source.
+  if (own && state.archivedNotes.includes(own.document_id)) own.archived_by_user = true;
   if (own && isOfText(own)) return isArchived(own);
 
   const theirs = others

@@ -43,6 +43,19 @@ export function slugify(text: string, max = 48): string {
   return withoutTrailing(slug.slice(0, max), '-') || 'untitled';
 }
 
+/** Signs that all scripts share, such as "µ", are none. */
+const LETTER_OF_ANOTHER_SCRIPT = /[[\p{L}\p{N}]--[\p{scx=Latn}\p{scx=Zyyy}]]/v;
+
+/** Slugs keep Latin letters only. A key made of any other name needs its tag too, or "決済" and "検索" would have one. */
+export function slugLacksLetters(name: string): boolean {
+  return LETTER_OF_ANOTHER_SCRIPT.test(name);
+}
+
+/** The same however a system stores the name: a Mac keeps marks apart from their letters. */
+export function nameTag(name: string): string {
+  return fnv1aHex(name.normalize('NFC'));
+}
+
 /** Hands out each key once: one that is taken becomes "key-2", then "key-3". */
 export class DistinctKeys {
   readonly #taken = new Set<string>();

@@ -1,4 +1,5 @@
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { ODD_SECRET } from '@tarrowind/stand-ins/agents/homes/odd-files.ts';
 import { lines } from '@tarrowind/stand-ins/agents/homes/place-files.ts';
 import { expect, test } from 'vitest';
 import { readHostMemory } from '../read-agents.ts';
@@ -80,6 +81,55 @@ test("the summary gives this repository's sections, and the general ones when as
   ]);
   expect(result.counts.otherRoot).toBe(1);
   expect((await read({})).items).toHaveLength(2);
+});
+
+const FOLDER = 'C:\\Users\\maria.hernandez\\OneDrive - Contoso\\Documents\\Projects\\shop';
+
+/** What their keys have of these titles, as task groups and as general sections of the summary. */
+async function slugsOf(titles: string[], elsewhere: string[] = []) {
+  const groups = [
+    ...titles.map((title) => `# Task Group: ${title}\nText`),
+    ...elsewhere.map((title) => `# Task Group: ${title}\napplies_to: cwd=/srv/other\nText`),
+  ];
+  const files = {
+    '.codex/memories/MEMORY.md': lines(...groups),
+    '.codex/memories/memory_summary.md': lines(...titles.map((title) => `## ${title}\nText`)),
+  };
+  const { items } = await read(files, true);
+  return items.map(({ title, item_key }) => [title, item_key.split('#')[1]]);
+}
+
+test.each([
+  [['決済'], '検索'],
+  [['Shop'], 'Shop 支払い'],
+  [['हिंदी'], 'हिंदू'],
+  [['Phase ٣'], 'Phase ٤'],
+  [['Deploys', 'deploys'], 'Deploys!'],
+  [[`${FOLDER} / payments`, `${FOLDER} / search`], `${FOLDER} / salaries`],
+])('%j keep their keys when Codex puts %s on top', async (titles, newest) => {
+  const before = Object.fromEntries(await slugsOf(titles));
+  expect(Object.fromEntries(await slugsOf([newest, ...titles]))).toMatchObject(before);
+});
+
+test('a title has its plain slug unless another one has it too, in whichever project', async () => {
+  const titles = ['Café, Größe: 50µs 🚀', `${FOLDER} / payments`];
+  const plain = [
+    [titles[0], 'cafe-gro-e-50-s'],
+    [titles[1], 'c-users-maria-hernandez-onedrive-contoso-documents-projects'],
+  ];
+  expect((await slugsOf(titles)).slice(0, 2)).toEqual(plain);
+  expect((await slugsOf(titles, [`${FOLDER} / search`])).slice(0, 2)).toEqual([
+    plain[0],
+    [titles[1], expect.stringMatching(`^${plain[1]?.[1]}-[0-9a-f]{8}$`)],
+  ]);
+});
+
+test.each([
+  [`鍵 ${ODD_SECRET}`, `鍵 ${ODD_SECRET}x7`],
+  ['ガイド', 'ガイド'.normalize('NFD')],
+])('%s and %s count as one title: no secret enters a key, and a Mac may store marks apart', async (...titles) => {
+  const [first, second] = (await slugsOf(titles)).map(([, slug]) => slug);
+  expect(second).toBe(`${first}-2`);
 });
 
 test.each([

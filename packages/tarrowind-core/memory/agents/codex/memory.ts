@@ -1,12 +1,12 @@
 import { join, resolve } from 'node:path';
 import type { HostReadStatus, ItemScope } from '@tarrowind/shared/app-records/agent-files.ts';
-import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { mapWithRests, restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import { lastComponent } from '../../host-files/display-paths.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
-import { titleSlug } from '../../host-files/secret-free.ts';
-import { DistinctKeys, slugify, withoutTrailing } from '../../host-files/text-identity.ts';
+import { secretFreeTitle } from '../../host-files/secret-free.ts';
+import { DistinctKeys, nameTag, slugify, slugLacksLetters, withoutTrailing } from '../../host-files/text-identity.ts';
 import { codexMemoriesSwitch } from './memories-switch.ts';
 import { parseMemorySummary, type SummarySection } from './memory-summary.ts';
 import { parseTaskGroups, type TaskGroup } from './task-groups.ts';
@@ -30,6 +30,7 @@ interface Memory {
 }
 
 type InRoot = (path: string) => boolean;
+type SlugOf = (title: string) => string;
 
 /** `includeGlobal`: also what Codex remembers beyond any one repository. */
 export async function readCodexMemory(
@@ -61,10 +62,11 @@ export async function readCodexMemory(
 
   const groupsFile = await readFile(GROUPS, hostReadLimits.hostBytes);
   const groups = await parseTaskGroups(groupsFile.text);
+  const slugOf = await distinctSlugs(groups.map(({ title }) => title));
   for (const group of groups) {
     await restWhenDue();
     if (group.paths.length === 0 || group.paths.some(isInRoot)) {
-      add(groupsFile, groupMemory(group));
+      add(groupsFile, groupMemory(group, slugOf));
     } else {
       reader.skip(groupsFile.abs, 'other_root', group.title);
       otherRoot++;
@@ -76,9 +78,10 @@ export async function readCodexMemory(
   const general = sections.filter(({ repository }) => !repository);
   const ours = sections.filter(({ repository }) => repository && isInRoot(repository.path));
   otherRoot += sections.length - general.length - ours.length;
+  const headingSlugOf = await distinctSlugs(general.map(({ heading }) => heading));
   for (const section of includeGlobal ? [...ours, ...general] : ours) {
     await restWhenDue();
-    add(summaryFile, sectionMemory(section));
+    add(summaryFile, sectionMemory(section, headingSlugOf));
   }
   Object.assign(reader.counts, { historyGroups: groups.length, otherRoot });
 
@@ -107,14 +110,32 @@ function inRootTest(home: string, roots: string[]): InRoot {
   };
 }
 
-function groupMemory({ title, body, paths }: TaskGroup): Memory {
-  return { anchor: titleSlug(title, 60), title, body, scope: paths.length > 0 ? 'in_root' : 'unscoped' };
+/**
+ * What keys have of titles. Codex puts new memories on top, where they would take the numbers of those below. So a title
+ * whose slug may be another's too gets a tag, and only equal ones are numbered.
+ *
+ * @param titles also those of other projects, for a memory has the same key in each checkout
+ */
+async function distinctSlugs(titles: readonly string[]): Promise<SlugOf> {
+  // Keys are stored and sent, so no tag may be made of a secret.
+  const nameOf = (title: string) => secretFreeTitle(title).text.normalize('NFC');
+  const tagged = (name: string) => `${slugify(name, 60)}-${nameTag(name)}`;
+  const plain = (name: string) => (slugLacksLetters(name) ? tagged(name) : slugify(name, 60));
+  const sharing = Map.groupBy(new Set(await mapWithRests(titles, nameOf)), plain);
+  return (title) => {
+    const name = nameOf(title);
+    const slug = plain(name);
+    return sharing.get(slug)?.length === 1 ? slug : tagged(name);
+  };
 }
 
-function sectionMemory({ heading, body: text, repository }: SummarySection): Memory {
+function groupMemory({ title, body, paths }: TaskGroup, slugOf: SlugOf): Memory {
+  return { anchor: slugOf(title), title, body, scope: paths.length > 0 ? 'in_root' : 'unscoped' };
+}
+
+function sectionMemory({ heading, body: text, repository }: SummarySection, slugOf: SlugOf): Memory {
   const body = `## ${heading}\n\n${text}`;
-  if (!repository)
-    return { anchor: `global-${titleSlug(heading, 60)}`, title: `Codex ${heading}`, body, scope: 'suggested' };
+  if (!repository) return { anchor: `global-${slugOf(heading)}`, title: `Codex ${heading}`, body, scope: 'suggested' };
   const { path, older } = repository;
   const title = `Codex memory summary — ${lastComponent(path)}${older ? ' (older topics)' : ''}`;
   return { anchor: `${older ? 'older-' : ''}${slugify(path, 60)}`, title, body, scope: 'in_root' };

@@ -4,7 +4,7 @@ import type { FerylSyncReport, MemorySyncRow } from '@tarrowind/shared/app-recor
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { expect, test } from 'vitest';
-import { contentHash } from '../../host-files/text-identity.ts';
+import { contentHash, fnv1aHex } from '../../host-files/text-identity.ts';
 import { fact, MEMORY_FOLDER, outcomes, projectId, SyncScene, type TestComputer } from '../../testing/sync-scene.ts';
 import { coordinatorOf } from '../../testing/test-coordinator.ts';
 
@@ -44,6 +44,7 @@ const groups = (computer: TestComputer, ...texts: string[]) =>
     '.codex/memories/MEMORY.md',
     texts.map((text) => `# Task Group: 設計\napplies_to: cwd=${computer.ferylRoot}\n${text}`).join('\n\n'),
   );
+const GROUP_KEY = `codex:memory:MEMORY.md#untitled-${fnv1aHex('設計')}`;
 const IN_SHARED_FILES = [
   ['line', 'claude', lines],
   ['group', 'codex', groups],
@@ -205,7 +206,7 @@ test.for(['left out', 'included'])(
     const opposite = computer.remember('opposite', OPPOSITE);
     groups(computer, RULE);
     await workIn('shop');
-    const rule = 'codex:memory:MEMORY.md#untitled';
+    const rule = GROUP_KEY;
     if (how === 'included')
       for (const pick of ['exclude', 'include'] as const) await coordinator.setItemPick(rule, pick);
     await coordinator.setItemPick(opposite, 'exclude');
@@ -239,7 +240,7 @@ test('a group is shared though one of another checkout has the same title and wa
   await coordinator.setHostIncluded('codex', true);
   groupsOf(computer, { clone: leaving('March'), shop: fact(1) });
   await workIn('clone');
-  await coordinator.setItemPick('codex:memory:MEMORY.md#untitled', 'exclude');
+  await coordinator.setItemPick(GROUP_KEY, 'exclude');
   await workIn('shop', 'clone', 'shop');
   expect(await scene.liveTexts()).toEqual([expect.stringContaining(fact(1))]);
 });
@@ -414,7 +415,7 @@ test.for<[string, (computer: TestComputer) => string, (computer: TestComputer) =
     'copy in another agent',
     (computer) => {
       groups(computer, RULE);
-      return 'codex:memory:MEMORY.md#untitled';
+      return GROUP_KEY;
     },
     () => {},
   ],
@@ -1389,7 +1390,7 @@ test('a shared group stays so though a yes was to one of another checkout, where
   await workIn('clone', 'shop');
   const shared = await scene.liveTexts();
   expect(shared).toHaveLength(2);
-  const forgotten = { item_key: 'codex:memory:MEMORY.md#untitled', content_hash: contentHash(fact(3)) };
+  const forgotten = { item_key: GROUP_KEY, content_hash: contentHash(fact(3)) };
   await standIn.seed('suppressions', { project_id: projectId, host: 'codex', ...forgotten });
   await workIn('clone', 'shop');
   const [suggestion] = (await coordinator.syncNow())!.suggestions;

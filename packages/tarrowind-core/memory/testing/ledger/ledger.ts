@@ -355,14 +355,12 @@ export class Ledger {
     for (const item of items) {
       const [word = ''] = wordsIn(item.body);
       const homes = live.filter(({ kind, body }) => kind === item.kind && body.includes(word));
-      // The edition does not list skills, so one that was made unknown to its computer is not found again. And Codex's groups
-      // without a Latin letter in their titles are counted: when one goes, the next takes over its key and document.
-      // And one that makes way for the text that had its document before may have to wait for that one's write.
+      // The edition does not list skills, so one that was made unknown to its computer is not found again. And one that
+      // makes way for the text that had its document before may have to wait for that one's write.
       const waitsForWrite = homes.some(({ id }) =>
         report.notes.some((row) => row.document_id === id && row.state === 'error'),
       );
-      const mayDouble =
-        (item.kind === 'skill' && machine.hasLostTrack) || /^codex:.*#untitled/.test(item.item_key) || waitsForWrite;
+      const mayDouble = (item.kind === 'skill' && machine.hasLostTrack) || waitsForWrite;
       if (homes.length > 1 && !mayDouble) {
         expect(this.copied, `${word} is in ${homes.map(({ path }) => path).join(' and ')}`).toContain(word);
         this.doubled.add(word);

@@ -286,6 +286,19 @@ describe('forgetting', () => {
     expect(await scene.liveTexts()).toEqual([fact(1)]);
   });
 
+  test('an archived note stays away though its key changes, as when Codex has another title that begins like its own', async () => {
+    const { scene, computer, coordinator } = await setUp();
+    await coordinator.setHostIncluded('codex', true);
+    const [first, second] = ['payments', 'search'].map(
+      (part, at) => `# Task Group: ${'shop '.repeat(12)}${part}\napplies_to: cwd=${computer.ferylRoot}\n${fact(at)}\n`,
+    );
+    computer.write('.codex/memories/MEMORY.md', `${first}`);
+    await coordinator.forget({ key: (await coordinator.syncNow())!.notes[0]!.key, reason: 'archive' });
+    computer.write('.codex/memories/MEMORY.md', `${second}${first}`);
+    await coordinator.syncNow();
+    expect(await scene.liveTexts()).toEqual([expect.stringContaining(fact(1))]);
+  });
+
   test('an archived note can be included again, until it is archived anew, and keeps an edit', async () => {
     const { scene, standIn, coordinator, key } = await synced();
     const archive = async () => (await coordinator.forget({ key, reason: 'archive' })).report?.notes;

@@ -90,3 +90,18 @@ test('two skills of one name keep their documents through every edit', async () 
   }
   await expectRest();
 });
+
+test('skills in Chinese keep a document each, and one that was saved under its bare slug keeps that', async () => {
+  const { scene, a, b, expectRest } = await setUp();
+  a.skill('.claude/skills', 'react-组件', fact('a'));
+  await a.sync();
+  await a.choose(({ docs }) => {
+    docs.skill = { react: Object.values(docs.skill)[0]! };
+  });
+  b.skill('.claude/skills', 'react-测试', fact('b'));
+  await b.sync();
+  a.skill('.claude/skills', 'react-组件', fact('edited'));
+  await a.sync();
+  expect((await scene.liveTexts('skill')).map((text) => /fact\w+/.exec(text)?.[0])).toEqual(['factb', 'factedited']);
+  await expectRest();
+});

@@ -1,4 +1,4 @@
-import { slugify } from '../../host-files/text-identity.ts';
+import { nameTag, slugify, slugLacksLetters } from '../../host-files/text-identity.ts';
 import type { SkillGroup } from '../../skills/skill-groups.ts';
 import { lastSourceHash, type MemorySyncDocRecord } from '../../store/state.ts';
 
@@ -34,7 +34,7 @@ export function skillKeys(
   );
   give((group) => earlier(group).map(({ key }) => key));
   give(({ name, content_hash: hash }) => [
-    slugify(name, 64),
+    slugLacksLetters(name) ? stem(name) + nameTag(name) : slugify(name, 64),
     ...[0, 8].map((at) => stem(name) + hash.slice(at, at + 8)),
   ]);
   return keys;

@@ -3,7 +3,7 @@ import { turnWhenDue } from '../async/rest.ts';
 /** A word in Latin letters ends where another script goes on: Korean and Japanese add their endings to it. */
 const RUNS = /[\p{sc=Latn}\p{M}\p{N}_\-]+|[[\p{L}\p{M}]--\p{sc=Latn}]+/gv;
 const WITHOUT_SPACES = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}]/u;
-const SYLLABLES = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]/u;
+export const SYLLABLES = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]/u;
 const ONE_IDEOGRAPH = /^\p{Ideo}$/u;
 /** What a sentence writes onto a word, and a title does without: Hebrew's and Arabic's "the" or "in", Korean particles. */
 const ATTACHED = new RegExp(

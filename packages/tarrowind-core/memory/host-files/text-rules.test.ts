@@ -5,6 +5,7 @@ import { splitFrontMatter } from './front-matter.ts';
 import { rateItemScope } from './item-scope.ts';
 import { KeptValues } from './kept-values.ts';
 import { firstHeading, subHeadings, titleFromFileName } from './markdown-text.ts';
+import { isScrap } from './scraps.ts';
 import { contentHash, DistinctKeys, fnv1aHex, slugify } from './text-identity.ts';
 
 test('the hash ignores what editors change unasked, and nothing else', () => {
@@ -20,6 +21,12 @@ test('tags, slugs and distinct keys are as the stored keys have them', () => {
   ]);
   const keys = new DistinctKeys();
   expect(['k', 'k-3', 'k', 'k', 'k-2'].map((key) => keys.take(key))).toEqual(['k', 'k-3', 'k-2', 'k-4', 'k-2-2']);
+});
+
+test('eight characters may be a memory, and four where each is a syllable', () => {
+  const memories = ['Use pnpm', '用中文回复', '使用中文', 'サーバー', '한국어로', '用 pnpm', '𠮷野家へ'];
+  const scraps = ['Use npm', '✅ Done', 'Готово', '用中文', '✅ 完成', '𠮷𠮷', '用 Go', ''];
+  expect([...memories, ...scraps].filter((text) => !isScrap(text))).toEqual(memories);
 });
 
 test.each([

@@ -7,6 +7,7 @@ import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { gatedFeatureMessage, isSyncTierAccount } from '../../engine/account/edition.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import type { MemoryIngestResult } from '../../engine/api/operations/memory-ingest.ts';
+import { isScrap } from '../host-files/scraps.ts';
 import { isModeRefusal } from '../store/service-refusals.ts';
 import type { ClaudeMemoryFolder } from './memory-files.ts';
 
@@ -21,12 +22,10 @@ interface IngestTarget {
   cwd: string;
 }
 
-const LEAST_CHARACTERS = 8;
-
 /** Whether a folder holds only headings and scraps, of which the service would make nothing. */
 export function isBelowIngestThreshold({ indexRaw, satellites }: ClaudeMemoryFolder): boolean {
   const lines = indexRaw.split('\n').filter((line) => !line.trimStart().startsWith('#'));
-  return [...lines, ...satellites.map(({ content }) => content)].every((text) => text.trim().length < LEAST_CHARACTERS);
+  return [...lines, ...satellites.map(({ content }) => content)].every((text) => isScrap(text.trim()));
 }
 
 /** The memory goes to the account as a whole: a folder's name does not tell its project. */

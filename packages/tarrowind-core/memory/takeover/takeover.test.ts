@@ -84,6 +84,13 @@ test('scraps are archived without being sent; what is too long, or a pipe, stays
   expect(readFiles(dir)).toEqual(files);
 });
 
+test('a short line is sent where a character is a syllable', async () => {
+  writeMemory('a', { 'MEMORY.md': '# Memory\n- 用中文回复\n' });
+  const ingest = vi.fn(accept);
+  await takeOver(ingest);
+  expect(ingest).toHaveBeenCalledOnce();
+});
+
 test.each<[string, (write: () => void) => Ingest]>([
   ['while the service works', (write) => (folder) => Promise.resolve(write()).then(() => accept(folder))],
   [

@@ -28,21 +28,25 @@ test('the index gives its bullets, but for those that only point to a topic file
       '  and a wrapped line',
       '- Ports - the admin on 8081\r',
       '- short',
+      '- 用中文回复',
       '---',
       'Some prose.',
     ),
     'Topic.md': '---\nname: Caches: two kinds\n---\n\nOne for pages, one for prices.\n',
     'bare.md': '---\ntype: only front matter\n---\n',
     'tiny.md': '---\nname: Tiny\n---\nok',
+    'language.md': '---\nname: Language\n---\n用中文回复',
   });
   expect(result.items.map(({ item_key, title, body }) => [item_key.split('/').at(-1), title, body])).toEqual([
     [`MEMORY.md#gone-${fnv1aHex('Gone — its file is no more')}`, 'Gone', 'Gone — its file is no more'],
     [`MEMORY.md#ports-${fnv1aHex('Ports - the shop listens on 8080')}`, 'Ports', 'Ports - the shop listens on 8080'],
     [`MEMORY.md#ports-${fnv1aHex('Ports - the admin on 8081')}`, 'Ports', 'Ports - the admin on 8081'],
+    [`MEMORY.md#untitled-${fnv1aHex('用中文回复')}`, '用中文回复', '用中文回复'],
     ['bare.md', 'bare', '---\ntype: only front matter\n---'],
+    ['language.md', 'Language', '用中文回复'],
     ['Topic.md', 'Caches: two kinds', 'One for pages, one for prices.'],
   ]);
-  expect(result).toMatchObject({ status: 'waiting', counts: { indexEntries: 3, topicFiles: 2 } });
+  expect(result).toMatchObject({ status: 'waiting', counts: { indexEntries: 4, topicFiles: 3 } });
   expect(result.notes).toEqual(['2 lines of MEMORY.md are not shared: only list items are, each on one line.']);
   expect(skipsOf(result)).toEqual(['tiny.md empty']);
 });

@@ -7,6 +7,7 @@ import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
 import { rateItemScope } from '../../host-files/item-scope.ts';
 import { isMarkdownName, linesOf } from '../../host-files/markdown-text.ts';
+import { isScrap } from '../../host-files/scraps.ts';
 import { titleSlug } from '../../host-files/secret-free.ts';
 import { fnv1aHex } from '../../host-files/text-identity.ts';
 import { claudeMemoryCandidates, claudeMemoryRoots, placeNamedByRepository } from './memory-folders.ts';
@@ -14,7 +15,6 @@ import { isProse, parseIndexLine, parseTopicFile } from './memory-formats.ts';
 import { type ClaudeSettings, SETTINGS_ORDER } from './settings.ts';
 
 const INDEX = 'MEMORY.md';
-const SHORTEST_BODY = 8;
 
 export async function readClaudeMemory(
   home: string,
@@ -85,7 +85,7 @@ async function readIndex(reader: HostReader, index: DirEntry, keyPrefix: string,
     }
     const { title, body, linkTarget = '' } = bullet;
     const linkedName = lastComponent(linkTarget);
-    if (body.length < SHORTEST_BODY || topicNames.has(linkedName.toLowerCase())) continue;
+    if (isScrap(body) || topicNames.has(linkedName.toLowerCase())) continue;
     const item_key = `${keyPrefix}${INDEX}#${titleSlug(title, 40)}-${fnv1aHex(body)}`;
     const item = reader.addItem({ item_key, title, body, abs: index.abs, scope: 'in_root', updated_at: file.mtime });
     if (linkedName) item.linked_key = keyPrefix + linkedName;
@@ -100,7 +100,7 @@ async function readTopic(reader: HostReader, topic: DirEntry, keyPrefix: string)
   const file = await reader.readText(topic, hostReadLimits.memoryFileBytes);
   if (!file) return;
   const { name, body } = parseTopicFile(file.text.trim());
-  if (body.length < SHORTEST_BODY) {
+  if (isScrap(body)) {
     reader.skip(topic.abs, 'empty');
     return;
   }

@@ -23,6 +23,8 @@ test.each([
   ['# Title\nJust one', [['Title', '# Title\nJust one']]],
   ['Zones — islands are far', [['Zones', 'Zones — islands are far']]],
   ['short', []],
+  ['- short\n- 用中文回复', [['用中文回复', '用中文回复']]],
+  ['用中文回复', [['用中文回复', '用中文回复']]],
 ])('the entries of %j', (text, entries) => {
   expect(parseCursorExport(text).map(({ title, body }) => [title, body])).toEqual(entries);
 });

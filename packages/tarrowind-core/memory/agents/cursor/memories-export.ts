@@ -6,10 +6,10 @@ import { cutFrontMatter } from '../../host-files/front-matter.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
 import { firstHeading, linesOf } from '../../host-files/markdown-text.ts';
+import { isScrap } from '../../host-files/scraps.ts';
 import { cutTitle, titleSlug } from '../../host-files/secret-free.ts';
 import { DistinctKeys, fnv1aHex, normalizeLineBreaks } from '../../host-files/text-identity.ts';
 
-const SHORTEST_ENTRY = 8;
 const LONGEST_TITLE = 120;
 
 interface ExportEntry {
@@ -50,13 +50,11 @@ export function parseCursorExport(text: string): ExportEntry[] {
   const body = normalizeLineBreaks(cutFrontMatter(text).body).trim();
   const bullets = bulletsOf(body);
   if (bullets.length > 0) {
-    return bullets
-      .filter(({ length }) => length >= SHORTEST_ENTRY)
-      .map((bullet) => ({ title: opening(bullet), body: bullet }));
+    return bullets.flatMap((bullet) => (isScrap(bullet) ? [] : { title: opening(bullet), body: bullet }));
   }
   const [, ...sections] = body.split(/^## /m);
   if (sections.length > 0) return sections.map(toSection).filter((section) => section.title && section.body);
-  return body.length < SHORTEST_ENTRY ? [] : [{ title: firstHeading(body) ?? opening(body), body }];
+  return isScrap(body) ? [] : [{ title: firstHeading(body) ?? opening(body), body }];
 }
 
 function bulletsOf(body: string): string[] {

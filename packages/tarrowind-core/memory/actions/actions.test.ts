@@ -266,24 +266,24 @@ describe('forgetting', () => {
     expect(await coordinator.forget({ key, reason: 'delete', deleteDocument: true })).toMatchObject({ deleted: true });
   });
 
-  test('an archived note stays away from another checkout with the same source, until it is included again there', async () => {
+  test('an archived note stays away from all checkouts that have its source, until it is included again in one', async () => {
     const { scene, computer, coordinator, key } = await synced();
-    const checkouts = [computer.ferylRoot, join(computer.home, 'shop-2')];
-    mkdirSync(checkouts[1]!);
-    const syncInBoth = async () => {
-      for (const root of checkouts) {
+    const [first = '', second = '', newest = ''] = ['shop', 'shop-2', 'shop-3'].map((name) =>
+      join(computer.home, name),
+    );
+    const syncIn = async (...roots: string[]) => {
+      for (const root of roots) {
         computer.ferylRoot = root;
+        mkdirSync(root, { recursive: true });
         await coordinator.syncNow();
       }
+      return scene.liveTexts();
     };
-    await syncInBoth();
-    computer.ferylRoot = checkouts[0]!;
+    await syncIn(second, first);
     await coordinator.forget({ key, reason: 'archive' });
-    await syncInBoth();
-    expect(await scene.liveTexts()).toEqual([]);
+    expect(await syncIn(second, first, newest)).toEqual([]);
     await coordinator.resume({ key });
-    await syncInBoth();
-    expect(await scene.liveTexts()).toEqual([fact(1)]);
+    expect(await syncIn(first, second)).toEqual([fact(1)]);
   });
 
   test('an archived note stays away though its key changes, as when Codex has another title that begins like its own', async () => {

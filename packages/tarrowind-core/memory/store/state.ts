@@ -42,7 +42,7 @@ export interface MemorySyncDocRecord {
   item_keys?: string[];
   /** Whether the plan was left out or made room for others. False while it, or a note that is not shared, has yet to go. */
   archived?: boolean;
-  /** It stays away until its source changes. Other checkouts learn of it from `archivedNotes`. */
+  /** It stays away until its source changes. */
   archived_by_user?: true;
   /** The paid service has made a plan of the document. */
   plans_row?: true;
@@ -102,7 +102,7 @@ export interface MemorySyncChoices {
   delivery: { agentsMd: boolean | null; prompt: AgentsMdPrompt };
   /** Keys of the suggestions that were dismissed on this computer only, newest last. */
   dismissed: string[];
-  /** The documents of the notes that the user archived, newest last. */
+  /** The content hashes of the notes that the user archived, newest last. */
   archivedNotes: string[];
   /** By setting or content hash, how often the user has decided about it, on whichever computer. */
   decided: Record<string, number>;

@@ -128,6 +128,12 @@ function recordMatch(run: Run, source: Source, document: LiveDocument, provenanc
   delete record.source_hash;
   delete record.archived;
   delete record.archived_by_user;
+  const { state } = run;
+  if (kind === 'memory' && state.archivedNotes.includes(source.content_hash)) {
+    // The user has restored it on the service.
+    state.archivedNotes = state.archivedNotes.filter((hash) => hash !== source.content_hash);
+    state.choicesRevision += 1;
+  }
   records[key] = Object.assign(record, seenNow(source, document, before, clockLagMs(run.now())));
   return record;
 }

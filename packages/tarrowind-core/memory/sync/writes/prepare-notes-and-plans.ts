@@ -78,9 +78,13 @@ function staysArchived(run: Run, { row, content_hash }: Source): boolean {
     kind === 'memory' ? archived_by_user === true : !archived && !deletedElsewhere.has(document_id);
   if (isResumed(run, row)) return false;
   const own = state.docs[kind][key];
-  // It may have been archived in another checkout, which has the same source.
-  if (own && state.archivedNotes.includes(own.document_id)) own.archived_by_user = true;
-  if (own && isOfText(own)) return isArchived(own);
+  // Perhaps in another checkout, which has the same source.
+  const isArchivedNote = kind === 'memory' && state.archivedNotes.includes(content_hash);
+  if (own && isOfText(own)) {
+    if (isArchivedNote) own.archived_by_user = true;
+    return isArchived(own);
+  }
+  if (isArchivedNote) return true;
 
   const earlier = [state, ...others]
     .flatMap(({ project_id, docs }) => (project_id === state.project_id ? Object.values(docs[kind]) : []))

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { readHostMemory } from '../read-agents.ts';
 import { skipsOf, thisComputer } from '../testing/reading.ts';
 import { codexMemoriesSwitch } from './memories-switch.ts';
+import { inRootTest } from './memory.ts';
 import { parseAppliesTo } from './task-groups.ts';
 
 const ON = { '.codex/config.toml': 'features.memories = true' };
@@ -43,6 +44,17 @@ test('task groups are taken by the folder that they apply to, without their book
   ]);
   expect(skipsOf(result)).toEqual(['MEMORY.md other_root Next door']);
   expect(result).toMatchObject({ status: 'waiting', flags: [], counts: { historyGroups: 3, otherRoot: 1 } });
+});
+
+/** So Codex writes them there: its desktop application in the long form, an editor with a small drive. */
+test.each([
+  ['\\\\?\\C:\\Users\\Ann\\Shop', true],
+  ['c:\\Users\\Ann\\Shop\\web', true],
+  ['~\\Shop', true],
+  ['\\\\?\\C:\\Users\\Ann\\Shop-admin', false],
+  ['D:\\Users\\Ann\\Shop', false],
+])('on Windows, %s is of the project: %s', (path, isOurs) => {
+  expect(inRootTest('C:\\Users\\Ann', ['C:\\Users\\Ann\\Shop'])(path)).toBe(isOurs);
 });
 
 test('the one file with the work in all repositories is read up to 2 MB', async () => {

@@ -47,13 +47,13 @@ function run(command, args, env = {}) {
   // npm is a batch file on Windows, which only a shell starts.
   const { status, signal } =
     process.platform === 'win32' ? spawnSync(line, { ...options, shell: true }) : spawnSync(command, args, options);
-  for (const signal of ENDING_SIGNALS) process.off(signal, outlive);
+  if (status !== 0 && !ENDING_SIGNALS.includes(signal)) console.error(`"${line}" failed.`);
   if (signal) {
     // It may have left half packages, which npm takes for whole.
     if (command === 'npm') rmSync(modules, { recursive: true, force: true });
     process.exit(1);
   }
-  if (status !== 0) console.error(`"${line}" failed.`);
+  for (const ending of ENDING_SIGNALS) process.off(ending, outlive);
   return status === 0;
 }
 
@@ -77,9 +77,9 @@ function installDependencies() {
   if (!run('npm', ['install', '--no-save', '--loglevel=error', '--include=dev', '--include=optional'])) giveUp();
   // With the Nodes for other systems, npm 10 also removes the link to ours, which has the same name.
   if (!existsSync(node)) run('npm', ['rebuild', `node-${process.platform}-${process.arch}`]);
-  // npm leaves out what has no build for this system, and says nothing.
+  // npm leaves out what has no build for this system, or can't be fetched, and says nothing.
   if (!existsSync(node)) {
-    console.error(`There is no Node 24 for ${process.platform} on ${process.arch} among the dependencies.`);
+    console.error(`npm brought no Node 24 for ${process.platform} on ${process.arch}: there is none, or the network is away.`);
     process.exit(1);
   }
   writeFileSync(stamp, wanted);

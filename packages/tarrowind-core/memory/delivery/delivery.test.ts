@@ -541,21 +541,24 @@ test.each([
   ['no Git', ''],
   ["a Mac's stand-in for Git", '#!/bin/sh\necho >> "$0.starts"\nexit 1\n'],
 ])('with %s, all that we write is hidden from any other, and a person is asked about theirs', async (_, program) => {
-  const root = committedRepository({ 'theirs/AGENTS.md': 'Use tabs.\n', 'ours/.keep': '', '.git/info/exclude': '' });
+  const theirs = { 'theirs/AGENTS.md': 'Use tabs.\n', 'theirs-too/AGENTS.md': 'Never on Fridays.\n' };
+  const root = committedRepository({ ...theirs, 'ours/.keep': '', '.git/info/exclude': '' });
+  rmSync(join(root, 'theirs-too/AGENTS.md'));
   const tools = temporaryFolder();
   if (program) writeFileSync(join(tools, 'git'), program, { mode: 0o755 });
   vi.stubEnv('PATH', tools);
   const now = Date.now();
   vi.spyOn(Date, 'now').mockImplementation(() => now + 5000);
-  for (const folder of ['', 'ours', 'theirs', '', 'ours', 'theirs'].map((name) => join(root, name))) {
+  const folders = ['', 'ours', 'theirs', 'theirs-too'];
+  for (const folder of [...folders, ...folders].map((name) => join(root, name))) {
     const { enabled, promptUser } = await checkAgentsMdTracking(folder);
-    expect([enabled, promptUser]).toEqual(folder.endsWith('theirs') ? [false, true] : [true, false]);
+    expect([enabled, promptUser]).toEqual(folder.includes('theirs') ? [false, true] : [true, false]);
     await deliver(folder, { agentsMdDelivery: enabled });
   }
   vi.unstubAllEnvs();
-  expect(git(root, 'status', '--short')).toBe('');
+  expect(git(root, 'status', '--short')).toBe(' D theirs-too/AGENTS.md\n');
   // Each may open a dialog.
-  if (program) expect(readFileSync(join(tools, 'git.starts'), 'utf8')).toHaveLength(3);
+  if (program) expect(readFileSync(join(tools, 'git.starts'), 'utf8')).toHaveLength(4);
 });
 
 test('so does one that cannot be hidden, since the exclude file is a link', async () => {

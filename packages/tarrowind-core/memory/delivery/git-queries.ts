@@ -7,7 +7,7 @@ import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { askGit, type GitAnswer } from '@tarrowind/shared/workspace/ask-git.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
-import { type PathProbe, probeDeliveryPath, statusOf } from './file-text.ts';
+import { openRegularFile, type PathProbe, probeDeliveryPath, statusOf } from './file-text.ts';
 import { hasManagedSection, isOursAlone } from './managed-section.ts';
 import { AGENTS_FILE } from './owned-files.ts';
 
@@ -72,6 +72,19 @@ async function findInIndex(file: string): Promise<string | undefined> {
   return runGitQuery(checkout, ['ls-files', '--stage', '--', pattern]);
 }
 
+/** For where Git fails. Its index has a path behind the path's length, but for its packed form, which is rarely chosen. */
+async function isNamedInIndex(file: string): Promise<boolean> {
+  const folder = await realpathOrResolved(dirname(file));
+  const checkout = await findCheckout(folder);
+  if (!checkout) return false;
+  await using index = await openRegularFile(join(await ownGitFolder(checkout), 'index')).catch(() => undefined);
+  const path = Buffer.from(wayInGit(checkout, join(folder, basename(file))));
+  // Where an entry has more flags, those end with a zero.
+  const entries = [path.length, 0].map((before) => Buffer.from([before, ...path, 0]));
+  const bytes = await index?.readFile();
+  return entries.some((entry) => bytes?.includes(entry));
+}
+
 /**
  * An AGENTS.md that Git tracks, or would with the next `git add .`, reaches the user's collaborators. So the index goes
  * there only once the user allows it. Git ignores one that is ours alone.
@@ -85,7 +98,8 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
   const isHidden = found?.kind === 'file' && hasManagedSection(found.text) && isOursAlone(found.text);
   // In a linked worktree ".git" is a file.
   const mayBeTracked = listed === undefined && exists && !isHidden && !!(await look('.git'));
-  if (listed || mayBeTracked) return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };
+  const isNamed = listed === undefined && (await isNamedInIndex(join(ferylRoot, AGENTS_FILE)));
+  if (listed || mayBeTracked || isNamed) return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };
   const exclude = await locateGitExclude(ferylRoot);
   // An exclude file that is a link is left alone.
   const mayHide =
@@ -122,11 +136,12 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
   const root = await realpathOrResolved(ferylRoot);
   const checkout = await findCheckout(root);
   const gitFolder = checkout && (await gitFolderOf(checkout));
-  if (!gitFolder || root.includes('\n', checkout.length) || (await isBare(await ownGitFolder(checkout)))) return null;
+  const top = gitFolder && (await workTreeOf(checkout));
+  if (!top) return null;
+  const way = wayInGit(top, root);
+  if (/^\.\.(\/|$)|\n/.test(way)) return null;
   const file = join(gitFolder, 'info', 'exclude');
-  const way = posixRelative(checkout, root);
-  // On a Mac, Git composes the accents in a name, and the disk may not.
-  const prefix = way && `${process.platform === 'darwin' ? way.normalize() : way}/`;
+  const prefix = way && `${way}/`;
   const others = await checkoutsOf(gitFolder);
   return { file, prefix, roots: [...new Set([root, ...others.map((top) => resolve(top, prefix))])] };
 }
@@ -142,10 +157,29 @@ export async function checkoutsOf(gitFolder: string): Promise<string[]> {
   return [gitFolder, ...dotGits].filter((path) => basename(path) === '.git').map((path) => dirname(path));
 }
 
-/** Whether all its checkouts are linked worktrees. Git moves that setting once one of them has settings of its own. */
+/** Whether all its checkouts are linked worktrees. */
 export async function isBare(gitFolder: string): Promise<boolean> {
-  const files = ['config', 'config.worktree'].map((name) => probeDeliveryPath(join(gitFolder, name)));
-  return (await Promise.all(files)).some((found) => found.kind === 'file' && /^\s*bare\s*=\s*true/im.test(found.text));
+  return /^\s*bare\s*=\s*true/im.test(await settingsIn(gitFolder));
+}
+
+/** Mostly the checkout itself, but its settings may name another folder, as for dotfiles. */
+async function workTreeOf(checkout: string): Promise<string | undefined> {
+  const own = await ownGitFolder(checkout);
+  if (await isBare(own)) return undefined;
+  const [, named] = /^\s*worktree\s*=\s*"?(.+?)"?\s*$/im.exec(await settingsIn(own)) ?? [];
+  return named ? realpathOrResolved(resolve(own, named)) : checkout;
+}
+
+/** Git moves those of one checkout into the second file once any has settings of its own. */
+async function settingsIn(gitFolder: string): Promise<string> {
+  const files = ['config', 'config.worktree'].map((name) => readBoundedFileNoFollow(join(gitFolder, name), 2 ** 20));
+  return (await Promise.all(files)).map((read) => (read.kind === 'ok' ? read.text : '')).join('\n');
+}
+
+/** On a Mac, Git composes the accents in a name, and the disk may not. */
+function wayInGit(top: string, path: string): string {
+  const way = posixRelative(top, path);
+  return process.platform === 'darwin' ? way.normalize() : way;
 }
 
 /** What all checkouts of a repository share. Undefined where that is gone, and fails while its drive is away. */

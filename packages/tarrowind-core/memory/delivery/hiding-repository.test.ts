@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { checkoutWithWorktree, moveToBareClone } from '@tarrowind/shared/testing/git-worktree.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test, vi } from 'vitest';
@@ -73,6 +73,12 @@ test('the folder around a bare clone is in none of its work trees', async () => 
   // Git moves that setting elsewhere then.
   execFileSync('git', ['sparse-checkout', 'init'], { cwd: worktree });
   expect(await locateGitExclude(join(folder, 'shop'))).toBeNull();
+});
+
+test('what lies in a checkout whose settings name a folder above as the work tree is hidden by its place there', async () => {
+  const { main } = checkoutWithWorktree(temporaryFolder());
+  execFileSync('git', ['config', 'core.worktree', '../..'], { cwd: main });
+  expect(await locateGitExclude(main)).toMatchObject({ prefix: `${basename(main)}/` });
 });
 
 test('on a Mac, what lies in a folder is hidden under the name that Git has for that', async () => {

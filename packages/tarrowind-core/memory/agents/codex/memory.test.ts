@@ -50,7 +50,7 @@ test('task groups are taken by the folder that they apply to, without their book
 test.each([
   ['\\\\?\\C:\\Users\\Ann\\Shop', true],
   ['c:\\Users\\Ann\\Shop\\web', true],
-  ['~\\Shop', true],
+  ['~/shop', true],
   ['\\\\?\\C:\\Users\\Ann\\Shop-admin', false],
   ['D:\\Users\\Ann\\Shop', false],
 ])('on Windows, %s is of the project: %s', (path, isOurs) => {

@@ -217,6 +217,38 @@ test.for(['left out', 'included'])(
   },
 );
 
+test('what the user picked of Codex stays with its memory, whatever other titles begin like its own', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const groupsOf = (texts: Record<string, string>) => {
+    const sections = Object.entries(texts).map(
+      ([title, text]) => `# Task Group: ${'shop '.repeat(12)}${title}\napplies_to: cwd=any workflow\n${text}`,
+    );
+    computer.write('.codex/memories/MEMORY.md', sections.join('\n\n'));
+    return coordinator.syncNow();
+  };
+  await coordinator.setHostIncluded('codex', true);
+  await groupsOf({ refunds: fact(1) });
+  await coordinator.setItemPick((await coordinator.previewHost('codex')).items[0]!.item_key, 'include');
+  await groupsOf({ salaries: SECRET, refunds: fact(2) });
+  expect(await scene.liveTexts()).toEqual([expect.stringContaining(fact(2))]);
+  await groupsOf({ salaries: SECRET });
+  expect(JSON.stringify(await scene.documents())).not.toContain(SECRET);
+});
+
+test('a memory of Codex that was archived under the key of an earlier version stays away', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  await coordinator.setHostIncluded('codex', true);
+  groups(computer, RULE);
+  await coordinator.forget({ key: (await coordinator.syncNow())!.notes[0]!.key, reason: 'archive' });
+  await computer.choose((state) => {
+    state.archivedNotes = [];
+    state.keys.memory = { 'codex:memory:MEMORY.md#untitled': 'earlier' };
+    state.docs.memory = { earlier: Object.values(state.docs.memory)[0]! };
+  });
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([]);
+});
+
 test.for(['reworded', 'deleted, and back reworded'])(
   'a forgotten group of this checkout stays out when it is %s, though another checkout has the same one',
   async (how) => {

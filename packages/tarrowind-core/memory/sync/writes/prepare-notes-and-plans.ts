@@ -67,8 +67,8 @@ function prepareSource(run: Run, source: Source, document: LiveDocument | undefi
 
 /**
  * Until its source changes: a note that the user archived here, and a plan that the user archived anywhere. What another
- * computer left out is made anew at once, and so is a plan that only had to make room. A text without a record of its own
- * may have had another key, or stand on another computer, so all records tell of it.
+ * computer left out is made anew at once, and so is a plan that only had to make room. Of a text that this computer has no
+ * record of, those of the others tell.
  */
 function staysArchived(run: Run, { row, content_hash }: Source): boolean {
   const { state, others, documents, deletedElsewhere } = run;
@@ -86,10 +86,10 @@ function staysArchived(run: Run, { row, content_hash }: Source): boolean {
   }
   if (isArchivedNote) return true;
 
-  const earlier = [state, ...others]
+  const theirs = others
     .flatMap(({ project_id, docs }) => (project_id === state.project_id ? Object.values(docs[kind]) : []))
     .find((record) => isOfText(record) && isArchived(record) && !documents.get(record.document_id));
   // As its own, it lets the user include the text again here, and keeps what they may have restored and edited by then.
-  if (earlier) state.docs[kind][key] = earlier;
-  return earlier !== undefined;
+  if (theirs) state.docs[kind][key] = theirs;
+  return theirs !== undefined;
 }

@@ -171,10 +171,16 @@ export class AppWindow implements DesktopWindow {
         .send('Runtime.evaluate', { expression: '', userGesture: true })
         .then(() => this.#loaded.resolve(), this.#loaded.reject);
     });
+    // From the search bar, for one, the browser reloads whatever keys the page keeps out. It asks as for a close.
+    let reloads = false;
+    this.#page.on<{ navigationType: string }>('Page.frameStartedNavigating', ({ navigationType }) => {
+      reloads = navigationType.startsWith('reload');
+    });
     this.#page.on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
       // Whatever a page asks is answered with no; whether the window closes is not for the page to carry out.
       this.#page.post('Page.handleJavaScriptDialog', { accept: false });
-      if (type === 'beforeunload') void this.look().then(() => this.close());
+      if (type === 'beforeunload' && !reloads) void this.look().then(() => this.close());
+      reloads = false;
     });
     this.#page.on<{ frame: { id: string; url: string } }>('Page.frameNavigated', ({ frame }) => {
       if (frame.id === this.id && frame.url !== pageAddress(this.#plan.site, this.#plan.page)) this.destroy();

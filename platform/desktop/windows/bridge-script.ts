@@ -133,8 +133,7 @@ function keepPageInPlace(): void {
     // A key that writes Cyrillic or the like is to the browser the Latin letter that its code stands for.
     const capital = String.fromCharCode(event.keyCode);
     const letter = /[A-Z]/.test(capital) && !/\p{Script=Latin}/u.test(event.key) ? capital : event.key;
-    if (/^(F(1|5|7|12)|BrowserRefresh)$/.test(event.key) || (command && !macEditing && letters.test(letter)))
-      event.preventDefault();
+    if (/^F(1|5|7|12)$/.test(event.key) || (command && !macEditing && letters.test(letter))) event.preventDefault();
   });
 
   const isTextField = (target: EventTarget | null) => target instanceof Element && target.matches(':read-write');

@@ -138,19 +138,38 @@ test.runIf(hasTools && !lacksPrograms('setxkbmap'))(
     );
     // The ten keys of each row that begin with an English keyboard's "Q", "A" and "Z".
     const rows = [24, 38, 52].flatMap((first) => Array.from({ length: 10 }, (_, place) => `${first + place}`));
-    const [press, altGr, usual] = [['key', '--delay', '1', ...rows], 'ISO_Level3_Shift', 'RTUOPSDHJN'];
-    const layouts = { fr: usual, 'tr(f)': 'TYUIOPAHZM', ru: usual, gr: usual, il: usual };
+    const [press, altGr] = [['key', '--delay', '1', ...rows], 'ISO_Level3_Shift'];
+    const usual = 'RTUOPSDHJNRTIOPJCBN';
+    const layouts = { fr: usual, 'tr(f)': 'TYUIOPAHZMRTUIPHZVComma', ru: usual, gr: usual, il: usual };
     for (const [layout, kept] of Object.entries(layouts)) {
       await page.evaluate(() => (document.title = ''));
       spawnSync('setxkbmap', [layout]);
       // With AltGr held down too, none is a shortcut.
-      xdotool('keydown', 'ctrl', 'keydown', altGr, ...press, 'keyup', altGr, ...press, 'keyup', 'ctrl');
+      xdotool('keydown', 'ctrl', 'keydown', altGr, ...press, 'keyup', altGr, ...press);
+      xdotool('keydown', 'shift', ...press, 'keyup', 'shift', 'keyup', 'ctrl');
       await expect.poll(() => page.title(), { message: layout }).toBe(kept);
     }
-    xdotool('key', 'F5', 'XF86Reload');
-    await expect.poll(() => page.title()).toBe(`${usual}F5BrowserRefresh`);
   },
 );
+
+test.runIf(hasTools)('a reload that no page hears of leaves the window and what is typed there alone', async () => {
+  await startDisplay();
+  const { desktop, driver } = drivenDesktop();
+  const window = await openSample(desktop, 'one.html');
+  await window.show();
+  const page = await driver.page('one.html');
+  const field = page.getByRole('textbox');
+  await field.fill('half a note');
+  await expect.poll(() => xdotool('getactivewindow', 'getwindowname')).toBe('Window one');
+  await page.evaluate(() => addEventListener('beforeunload', () => (document.title += '.')));
+  for (const asked of ['Window one.', 'Window one..']) {
+    xdotool('key', 'XF86Reload');
+    await expect.poll(() => page.title()).toBe(asked);
+  }
+  expect(await field.inputValue()).toBe('half a note');
+  xdotool('key', 'ctrl+w');
+  await expect.poll(() => window.isAlive()).toBe(false);
+});
 
 test.runIf(hasTools)('with a window open for weeks, another one opens', async () => {
   await startDisplay();

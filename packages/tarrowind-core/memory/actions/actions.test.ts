@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, renameSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
-import { writeCodexHome, writeCursorHome } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
+import { claudeMemoryFolder, writeCodexHome, writeCursorHome } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { describe, expect, test } from 'vitest';
 import { contentHash } from '../host-files/text-identity.ts';
 import { fact, MEMORY_FOLDER, SyncScene } from '../testing/sync-scene.ts';
@@ -297,6 +297,35 @@ describe('forgetting', () => {
     computer.write('.codex/memories/MEMORY.md', `${second}${first}`);
     await coordinator.syncNow();
     expect(await scene.liveTexts()).toEqual([expect.stringContaining(fact(1))]);
+  });
+
+  test('an archived note stays away though another clone words it otherwise, and keeps an edit though its file is renamed', async () => {
+    const { scene, standIn, computer, coordinator } = await setUp();
+    const wording =
+      'Refunds are always rounded down to whole cents before the night job books them in the ledger of the shop';
+    const clones = ['shop', 'shop-2'].map((name) => join(computer.home, name));
+    rmSync(join(computer.home, '.claude', 'settings.json'));
+    const syncIn = async (root = '') => {
+      computer.ferylRoot = root;
+      mkdirSync(root, { recursive: true });
+      return (await coordinator.syncNow())!.notes[0]!;
+    };
+    for (const [at, root] of clones.entries())
+      computer.write(join(claudeMemoryFolder('', root), 'refunds.md'), `${wording}${' every day'.repeat(at)}`);
+    await syncIn(clones[1]);
+    const { key } = await syncIn(clones[0]);
+    expect(await scene.liveTexts()).toHaveLength(1);
+    await coordinator.forget({ key, reason: 'archive' });
+    await syncIn(clones[1]);
+    expect(await scene.liveTexts()).toEqual([]);
+
+    const folder = join(computer.home, claudeMemoryFolder('', clones[0]!));
+    renameSync(join(folder, 'refunds.md'), join(folder, 'cents.md'));
+    const renamed = await syncIn(clones[0]);
+    const [document] = await scene.documents();
+    await standIn.update('documents', document!.id, { status: 'active', body: 'Edited in Vextal.' });
+    await coordinator.resume(renamed);
+    expect(await scene.liveTexts()).toEqual(['Edited in Vextal.']);
   });
 
   test('an archived note can be included again, until it is archived anew, and keeps an edit', async () => {

@@ -1,7 +1,6 @@
 /** What the user decides about the sync. Each is stored here and takes effect in the next pass. */
 import type { SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { PreviewHost } from '@tarrowind/shared/memory-agents.ts';
-import { lastSourceHash } from '../store/state.ts';
 import { type SyncWorkspace, updateMemorySyncState } from '../store/state-file.ts';
 
 export function storeHostInclusion(
@@ -30,7 +29,7 @@ export function storeResume(workspace: SyncWorkspace, kind: SyncKind | undefined
   return updateMemorySyncState(workspace, (state) => {
     const { resume, docs } = state;
     const record = docs[kind ?? 'memory'][key];
-    state.archivedNotes = state.archivedNotes.filter((hash) => !record || hash !== lastSourceHash(record));
+    state.archivedNotes = state.archivedNotes.filter(({ document_id }) => document_id !== record?.document_id);
     // By now the user may have restored the note on the service, and edited it there.
     if (kind !== 'plan' && record?.archived_by_user) delete record.archived_by_user;
     else if (!resume.includes(key)) resume.push(key);

@@ -10,7 +10,7 @@ import { contentHash } from '../host-files/text-identity.ts';
 import { readMemorySyncMode } from '../store/edition-mode.ts';
 import { holdText } from '../store/held-texts.ts';
 import { memorySyncErrorCode } from '../store/service-refusals.ts';
-import { lastSourceHash, type MemorySyncDocRecord, type MemorySyncState } from '../store/state.ts';
+import type { MemorySyncDocRecord, MemorySyncState } from '../store/state.ts';
 import { readMemorySyncState, updateMemorySyncState } from '../store/state-file.ts';
 import { customText, documentSources, isKnownHost } from '../sync/document-metadata.ts';
 import { documentPath } from '../sync/report.ts';
@@ -69,7 +69,7 @@ export async function forgetSyncedItem(
       // Nothing holds back its sources, so without the record the next pass would make it again.
       if (record && kind !== 'skill' && fate === 'archived' && sources.length === 0) {
         record.archived_by_user = true;
-        if (kind === 'memory') archivedNotes.push(lastSourceHash(record));
+        if (kind === 'memory') archivedNotes.push(record);
       } else delete docs[kind][target.key];
     });
   }

@@ -31,7 +31,7 @@ export interface CoordinatorOptions {
 
 interface PassOptions {
   /** Where an agent has started or the person has chosen, if that may not be the latest. */
-  checkout?: string;
+  checkout?: string | undefined;
   dryRun?: boolean;
   syncNow?: boolean;
 }
@@ -121,10 +121,9 @@ export class Passes {
       if (this.#signal.aborted) return;
       const [{ status }] = await Promise.allSettled([result]);
       // It ended before its pass.
-      if (status === 'rejected') return this.runOnce('manual', 'choice');
+      if (status === 'rejected') await this.runOnce('manual', 'choice', { checkout: this.shownCheckout });
       const checkout = (await latest)?.ferylRoot;
-      if (!checkout || checkout === this.shownCheckout) return;
-      return this.runOnce('auto', 'choice', { checkout });
+      if (checkout && checkout !== this.shownCheckout) await this.runOnce('auto', 'choice', { checkout });
     });
     return result;
   }

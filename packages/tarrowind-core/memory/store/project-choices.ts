@@ -49,6 +49,7 @@ export function inNextProject(state: MemorySyncState, projectId: string, theirs:
     ...(theirs.choicesRevision > 0 ? withLaterChoices(state, theirs) : state),
     ...{ keys, docs, unconfirmed, pending, resume },
     project_id: projectId,
+    archivedNotes: theirs.archivedNotes,
     heldTexts: tableOf(Object.fromEntries([...held, ...heldThere])),
     toldApart: tableOf({ ...state.toldApart, ...theirs.toldApart }),
     undecided: tableOf({ ...state.undecided, ...theirs.undecided }),

@@ -102,8 +102,8 @@ export interface MemorySyncChoices {
   delivery: { agentsMd: boolean | null; prompt: AgentsMdPrompt };
   /** Keys of the suggestions that were dismissed on this computer only, newest last. */
   dismissed: string[];
-  /** The content hashes of the notes that the user archived, newest last. */
-  archivedNotes: string[];
+  /** The notes that the user archived, newest last, for the other checkouts. */
+  archivedNotes: MemorySyncDocRecord[];
   /** By setting or content hash, how often the user has decided about it, on whichever computer. */
   decided: Record<string, number>;
 }
@@ -206,7 +206,7 @@ export function choicesFrom(value: unknown): MemorySyncChoices {
       prompt: prompt === 'pending' || prompt === 'answered' ? prompt : 'none',
     },
     dismissed: textsOf(stored.dismissed).slice(-MOST_DISMISSED),
-    archivedNotes: textsOf(stored.archivedNotes).slice(-MOST_ARCHIVED),
+    archivedNotes: (Array.isArray(stored.archivedNotes) ? stored.archivedNotes : []).slice(-MOST_ARCHIVED),
     decided: tableOf(stored.decided),
   };
 }

@@ -129,9 +129,10 @@ function recordMatch(run: Run, source: Source, document: LiveDocument, provenanc
   delete record.archived;
   delete record.archived_by_user;
   const { state } = run;
-  if (kind === 'memory' && state.archivedNotes.includes(source.content_hash)) {
+  const stillArchived = state.archivedNotes.filter(({ document_id }) => document_id !== document.id);
+  if (stillArchived.length < state.archivedNotes.length) {
     // The user has restored it on the service.
-    state.archivedNotes = state.archivedNotes.filter((hash) => hash !== source.content_hash);
+    state.archivedNotes = stillArchived;
     state.choicesRevision += 1;
   }
   records[key] = Object.assign(record, seenNow(source, document, before, clockLagMs(run.now())));

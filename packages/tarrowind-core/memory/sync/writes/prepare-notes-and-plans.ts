@@ -78,16 +78,14 @@ function staysArchived(run: Run, { row, content_hash }: Source): boolean {
     kind === 'memory' ? archived_by_user === true : !archived && !deletedElsewhere.has(document_id);
   if (isResumed(run, row)) return false;
   const own = state.docs[kind][key];
-  // Perhaps in another checkout, which has the same source.
-  const isArchivedNote = kind === 'memory' && state.archivedNotes.includes(content_hash);
-  if (own && isOfText(own)) {
-    if (isArchivedNote) own.archived_by_user = true;
-    return isArchived(own);
-  }
-  if (isArchivedNote) return true;
+  // Perhaps in another checkout, which may word it otherwise.
+  const isArchivedNote = state.archivedNotes.some(({ document_id }) => document_id === own?.document_id);
+  if (own && isArchivedNote) own.archived_by_user = true;
+  if (own && isOfText(own)) return isArchived(own);
 
   const theirs = others
     .flatMap(({ project_id, docs }) => (project_id === state.project_id ? Object.values(docs[kind]) : []))
+    .concat(kind === 'memory' ? state.archivedNotes : [])
     .find((record) => isOfText(record) && isArchived(record) && !documents.get(record.document_id));
   // As its own, it lets the user include the text again here, and keeps what they may have restored and edited by then.
   if (theirs) state.docs[kind][key] = theirs;

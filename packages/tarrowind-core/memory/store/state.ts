@@ -206,7 +206,7 @@ export function choicesFrom(value: unknown): MemorySyncChoices {
       prompt: prompt === 'pending' || prompt === 'answered' ? prompt : 'none',
     },
     dismissed: textsOf(stored.dismissed).slice(-MOST_DISMISSED),
-    archivedNotes: (Array.isArray(stored.archivedNotes) ? stored.archivedNotes : []).slice(-MOST_ARCHIVED),
+    archivedNotes: Array.isArray(stored.archivedNotes) ? stored.archivedNotes.slice(-MOST_ARCHIVED) : [],
     decided: tableOf(stored.decided),
   };
 }

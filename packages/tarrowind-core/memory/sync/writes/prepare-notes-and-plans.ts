@@ -67,8 +67,8 @@ function prepareSource(run: Run, source: Source, document: LiveDocument | undefi
 
 /**
  * Until its source changes: a note that the user archived here, and a plan that the user archived anywhere. What another
- * computer left out is made anew at once, and so is a plan that only had to make room. Of a text that this computer has no
- * record of, those of the others tell.
+ * computer left out is made anew at once, and so is a plan that only had to make room. Of a text that this checkout has no
+ * record of, those of other computers and checkouts tell.
  */
 function staysArchived(run: Run, { row, content_hash }: Source): boolean {
   const { state, others, documents, deletedElsewhere } = run;
@@ -79,8 +79,8 @@ function staysArchived(run: Run, { row, content_hash }: Source): boolean {
   if (isResumed(run, row)) return false;
   const own = state.docs[kind][key];
   // Perhaps in another checkout, which may word it otherwise.
-  const isArchivedNote = state.archivedNotes.some(({ document_id }) => document_id === own?.document_id);
-  if (own && isArchivedNote) own.archived_by_user = true;
+  if (own && state.archivedNotes.some(({ document_id }) => document_id === own.document_id))
+    own.archived_by_user = true;
   if (own && isOfText(own)) return isArchived(own);
 
   const theirs = others

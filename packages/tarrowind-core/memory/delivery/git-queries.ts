@@ -13,6 +13,7 @@ import { AGENTS_FILE } from './owned-files.ts';
 
 /** The coarsest clock of a file system: what is younger can change again and keep its times. */
 const SETTLED_MS = 2000;
+const IS_BARE = /^\s*bare\s*=\s*true/im;
 
 const answers = new KeptValues<GitAnswer>();
 
@@ -72,7 +73,37 @@ async function findInIndex(file: string): Promise<string | undefined> {
   return runGitQuery(checkout, ['ls-files', '--stage', '--', pattern]);
 }
 
-/** For where Git fails. Its index has a path behind the path's length, but for its packed form, which is rarely chosen. */
+/**
+ * An AGENTS.md that Git tracks, or would with the next `git add .`, reaches the user's collaborators. So the index goes
+ * there only once the user allows it. Git ignores one that is ours alone.
+ */
+export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMdTracking> {
+  const exists = !!(await statusOf(join(ferylRoot, AGENTS_FILE)).catch(() => undefined));
+  const listed = await runGitQuery(ferylRoot, ['ls-files', '--', AGENTS_FILE]);
+  if (listed ?? (await isPerhapsTheTeams(ferylRoot))) {
+    return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };
+  }
+  const exclude = await locateGitExclude(ferylRoot);
+  // An exclude file that is a link is left alone.
+  const mayHide =
+    exclude && (await isAgentsMdOurs(exclude.roots)) && (await probeDeliveryPath(exclude.file)).kind !== 'unusable';
+  // Asked anew each time: what Git ignores stands in files anywhere.
+  const isIgnored = async () => (await askGit(ferylRoot, ['check-ignore', '--quiet', AGENTS_FILE])).code === 0;
+  const isPublic = exclude !== null && !mayHide && (listed === undefined || !(await isIgnored()));
+  return { enabled: !isPublic, promptUser: isPublic, reason: exists ? 'agents_md_untracked' : 'agents_md_absent' };
+}
+
+/** For where Git fails. One with nothing but memories is taken for ours, which Git ignores, unless its index has it. */
+async function isPerhapsTheTeams(root: string): Promise<boolean> {
+  const found = await readAgentsMd(root);
+  const isHidden = found?.kind === 'file' && hasManagedSection(found.text) && isOursAlone(found.text);
+  // In a linked worktree ".git" is a file.
+  const isInCheckout = async () => !!(await statusOf(join(root, '.git')).catch(() => undefined));
+  if (found?.kind !== 'missing' && !isHidden && (await isInCheckout())) return true;
+  return isNamedInIndex(join(root, AGENTS_FILE));
+}
+
+/** Git's index has a path behind the path's length. Not so in its packed form, which few choose. */
 async function isNamedInIndex(file: string): Promise<boolean> {
   const folder = await realpathOrResolved(dirname(file));
   const checkout = await findCheckout(folder);
@@ -83,31 +114,6 @@ async function isNamedInIndex(file: string): Promise<boolean> {
   const entries = [path.length, 0].map((before) => Buffer.from([before, ...path, 0]));
   const bytes = await index?.readFile();
   return entries.some((entry) => bytes?.includes(entry));
-}
-
-/**
- * An AGENTS.md that Git tracks, or would with the next `git add .`, reaches the user's collaborators. So the index goes
- * there only once the user allows it. Git ignores one that is ours alone.
- */
-export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMdTracking> {
-  const look = (name: string) => statusOf(join(ferylRoot, name)).catch(() => undefined);
-  const exists = !!(await look(AGENTS_FILE));
-  const listed = await runGitQuery(ferylRoot, ['ls-files', '--', AGENTS_FILE]);
-  // Without an answer, one with nothing but memories is taken for ours, which Git ignores.
-  const found = await readAgentsMd(ferylRoot);
-  const isHidden = found?.kind === 'file' && hasManagedSection(found.text) && isOursAlone(found.text);
-  // In a linked worktree ".git" is a file.
-  const mayBeTracked = listed === undefined && exists && !isHidden && !!(await look('.git'));
-  const isNamed = listed === undefined && (await isNamedInIndex(join(ferylRoot, AGENTS_FILE)));
-  if (listed || mayBeTracked || isNamed) return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };
-  const exclude = await locateGitExclude(ferylRoot);
-  // An exclude file that is a link is left alone.
-  const mayHide =
-    exclude && (await isAgentsMdOurs(exclude.roots)) && (await probeDeliveryPath(exclude.file)).kind !== 'unusable';
-  // Asked anew each time: what Git ignores stands in files anywhere.
-  const isIgnored = async () => (await askGit(ferylRoot, ['check-ignore', '--quiet', AGENTS_FILE])).code === 0;
-  const isPublic = exclude !== null && !mayHide && (listed === undefined || !(await isIgnored()));
-  return { enabled: !isPublic, promptUser: isPublic, reason: exists ? 'agents_md_untracked' : 'agents_md_absent' };
 }
 
 /** Whether nobody but us has a line in it. What a person writes in one worktree is to come into the others. */
@@ -143,7 +149,7 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
   const file = join(gitFolder, 'info', 'exclude');
   const prefix = way && `${way}/`;
   const others = await checkoutsOf(gitFolder);
-  return { file, prefix, roots: [...new Set([root, ...others.map((top) => resolve(top, prefix))])] };
+  return { file, prefix, roots: [...new Set([root, ...others.map((other) => resolve(other, prefix))])] };
 }
 
 /** The main checkout of a repository, and the worktrees that are linked to it. */
@@ -159,14 +165,15 @@ export async function checkoutsOf(gitFolder: string): Promise<string[]> {
 
 /** Whether all its checkouts are linked worktrees. */
 export async function isBare(gitFolder: string): Promise<boolean> {
-  return /^\s*bare\s*=\s*true/im.test(await settingsIn(gitFolder));
+  return IS_BARE.test(await settingsIn(gitFolder));
 }
 
-/** Mostly the checkout itself, but its settings may name another folder, as for dotfiles. */
+/** Mostly the checkout itself, but its settings may name another folder, as for dotfiles. A bare clone has none. */
 async function workTreeOf(checkout: string): Promise<string | undefined> {
   const own = await ownGitFolder(checkout);
-  if (await isBare(own)) return undefined;
-  const [, named] = /^\s*worktree\s*=\s*"?(.+?)"?\s*$/im.exec(await settingsIn(own)) ?? [];
+  const settings = await settingsIn(own);
+  if (IS_BARE.test(settings)) return undefined;
+  const [, named] = /^\s*worktree\s*=\s*"?(.+?)"?\s*$/im.exec(settings) ?? [];
   return named ? realpathOrResolved(resolve(own, named)) : checkout;
 }
 

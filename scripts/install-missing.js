@@ -79,7 +79,9 @@ function installDependencies() {
   if (!existsSync(node)) run('npm', ['rebuild', `node-${process.platform}-${process.arch}`]);
   // npm leaves out what has no build for this system, or can't be fetched, and says nothing.
   if (!existsSync(node)) {
-    console.error(`npm brought no Node 24 for ${process.platform} on ${process.arch}: there is none, or the network is away.`);
+    console.error(
+      `npm brought no Node 24 for ${process.platform} on ${process.arch}: there is none, or the network is away.`,
+    );
     process.exit(1);
   }
   writeFileSync(stamp, wanted);

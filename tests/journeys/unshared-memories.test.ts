@@ -15,7 +15,7 @@ import { AT_LOGIN, launch, strayFailures, trayLines } from './testing/journey.ts
 const FORGOTTEN = 'The harbour master dislikes heron jokes.';
 const PRIVATE = 'The night watch sleeps behind the lighthouse.';
 
-test('what is forgotten in one checkout is gone from the next, and outages and private mode keep memories here', async () => {
+test('what is forgotten in one checkout is gone from the next too, and outages and private mode keep memories here', async () => {
   const standIn = await startStandIn();
   const { accountId, projects } = standIn.demo;
   await standIn.update('accounts', accountId, { feryl: { enrolled: true, active: true, project_id: projects[0].id } });
@@ -29,7 +29,8 @@ test('what is forgotten in one checkout is gone from the next, and outages and p
 
   const app = await launch(AT_LOGIN);
   await expect.poll(() => trayLines(app)).toContain('Vextal Feryl · not synced yet');
-  for (const root of [shop, second, shop]) {
+  // At last they work in the second, but what shows is that of the first.
+  for (const root of [shop, second, shop, second]) {
     await startAgentIn(root);
     await expect.poll(() => tells(root), { timeout: 20_000 }).toBe(true);
   }
@@ -38,8 +39,7 @@ test('what is forgotten in one checkout is gone from the next, and outages and p
   await firstDay.getByRole('list', { name: 'Notes', exact: true }).getByRole('button', { name: 'Delete' }).click();
   await firstDay.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await firstDay.getByText('Deleted · Claude Code').first().waitFor();
-  expect([tells(shop), tells(second)]).toEqual([false, true]);
-  await startAgentIn(second);
+  expect(tells(shop)).toBe(false);
   await expect.poll(() => tells(second)).toBe(false);
 
   // The next day begins with an outage, in which nothing tells that they are on Feryl.

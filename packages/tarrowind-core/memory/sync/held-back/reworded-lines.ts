@@ -38,11 +38,13 @@ export async function followRewordedLines({ state, memories, documents }: Run): 
     // A title without Latin letters leaves nothing in the key: there only the words tell.
     const isSame = (key: string) =>
       !key.includes('#untitled-') || !noteKeys[key] || shareKept(wordsAt(key), marksOf(body)) >= REWORDED;
-    const records = namesakes.flatMap((key) => ({ key, record: recordAt(key) }));
-    const ofCodex =
-      records.find(({ record }) => record && lastSourceHash(record) === content_hash) ??
-      records.find(({ record }) => record?.title === title);
-    const oldKey = OF_CODEX.test(item_key) ? ofCodex?.key : namesakes.find(isSame);
+    const hasText = (key: string) => {
+      const record = recordAt(key);
+      return record !== undefined && lastSourceHash(record) === content_hash;
+    };
+    const oldKey = OF_CODEX.test(item_key)
+      ? (namesakes.find(hasText) ?? namesakes.find((key) => recordAt(key)?.title === title))
+      : namesakes.find(isSame);
     if (!oldKey) continue;
     namesakes.splice(namesakes.indexOf(oldKey), 1);
     for (const table of [picks, noteKeys] as Record<string, string>[]) {

@@ -47,14 +47,15 @@ test('task groups are taken by the folder that they apply to, without their book
 });
 
 /** So Codex writes them there: its desktop application in the long form, an editor with a small drive. */
-test.each([
+test.each<[string, boolean, string?]>([
   ['\\\\?\\C:\\Users\\Ann\\Shop', true],
   ['c:\\Users\\Ann\\Shop\\web', true],
   ['~/shop', true],
   ['\\\\?\\C:\\Users\\Ann\\Shop-admin', false],
   ['D:\\Users\\Ann\\Shop', false],
-])('on Windows, %s is of the project: %s', (path, isOurs) => {
-  expect(inRootTest('C:\\Users\\Ann', ['C:\\Users\\Ann\\Shop'])(path)).toBe(isOurs);
+  ['~', true, 'C:\\Users\\Ann'],
+])('on Windows, %s is of the project: %s', (path, isOurs, root = 'C:\\Users\\Ann\\Shop') => {
+  expect(inRootTest('C:\\Users\\Ann', [root])(path)).toBe(isOurs);
 });
 
 test('the one file with the work in all repositories is read up to 2 MB', async () => {

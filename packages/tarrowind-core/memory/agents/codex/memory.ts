@@ -110,7 +110,7 @@ export function inRootTest(home: string, roots: string[]): InRoot {
     return /^([a-z]:|\/)\//i.test(folder) ? folder.toLowerCase() : folder;
   };
   return (path) => {
-    const folder = asFolder(path.replace(/^~(?=\/)/, () => home));
+    const folder = asFolder(path.replace(/^~(?=\/|$)/, () => home));
     return roots.some((root) => folder.startsWith(asFolder(root)));
   };
 }

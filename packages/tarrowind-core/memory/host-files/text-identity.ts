@@ -46,14 +46,9 @@ export function slugify(text: string, max = 48): string {
 /** Signs that all scripts share, such as "µ", are none. */
 const LETTER_OF_ANOTHER_SCRIPT = /[[\p{L}\p{N}]--[\p{scx=Latn}\p{scx=Zyyy}]]/v;
 
-/** Slugs keep Latin letters only. A key made of any other name needs its tag too, or "決済" and "検索" would have one. */
+/** Slugs keep Latin letters only. Where a name has others, its key needs a tag too, or "決済" and "検索" would share one. */
 export function slugLacksLetters(name: string): boolean {
   return LETTER_OF_ANOTHER_SCRIPT.test(name);
-}
-
-/** The same however a system stores the name: a Mac keeps marks apart from their letters. */
-export function nameTag(name: string): string {
-  return fnv1aHex(name.normalize('NFC'));
 }
 
 /** Hands out each key once: one that is taken becomes "key-2", then "key-3". */

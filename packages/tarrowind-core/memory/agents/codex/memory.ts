@@ -7,7 +7,7 @@ import { lastComponent } from '../../host-files/display-paths.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
 import { secretFreeTitle } from '../../host-files/secret-free.ts';
-import { DistinctKeys, nameTag, slugify, slugLacksLetters, withoutTrailing } from '../../host-files/text-identity.ts';
+import { DistinctKeys, fnv1aHex, slugify, slugLacksLetters, withoutTrailing } from '../../host-files/text-identity.ts';
 import { codexMemoriesSwitch } from './memories-switch.ts';
 import { parseMemorySummary, type SummarySection } from './memory-summary.ts';
 import { parseTaskGroups, type TaskGroup } from './task-groups.ts';
@@ -124,7 +124,7 @@ export function inRootTest(home: string, roots: string[]): InRoot {
 async function distinctSlugs(titles: readonly string[]): Promise<SlugOf> {
   // Keys are stored and sent, so no tag may be made of a secret.
   const nameOf = (title: string) => secretFreeTitle(title).text.normalize('NFC');
-  const tagged = (name: string) => `${slugify(name, 60)}-${nameTag(name)}`;
+  const tagged = (name: string) => `${slugify(name, 60)}-${fnv1aHex(name)}`;
   const plain = (name: string) => (slugLacksLetters(name) ? tagged(name) : slugify(name, 60));
   const sharing = Map.groupBy(new Set(await mapWithRests(titles, nameOf)), plain);
   return (title) => {

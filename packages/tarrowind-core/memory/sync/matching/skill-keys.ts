@@ -1,4 +1,4 @@
-import { nameTag, slugify, slugLacksLetters } from '../../host-files/text-identity.ts';
+import { fnv1aHex, slugify, slugLacksLetters } from '../../host-files/text-identity.ts';
 import type { SkillGroup } from '../../skills/skill-groups.ts';
 import { lastSourceHash, type MemorySyncDocRecord } from '../../store/state.ts';
 
@@ -34,7 +34,8 @@ export function skillKeys(
   );
   give((group) => earlier(group).map(({ key }) => key));
   give(({ name, content_hash: hash }) => [
-    slugLacksLetters(name) ? stem(name) + nameTag(name) : slugify(name, 64),
+    // A Mac may store marks apart from their letters.
+    slugLacksLetters(name) ? stem(name) + fnv1aHex(name.normalize('NFC')) : slugify(name, 64),
     ...[0, 8].map((at) => stem(name) + hash.slice(at, at + 8)),
   ]);
   return keys;

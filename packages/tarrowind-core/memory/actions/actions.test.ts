@@ -345,6 +345,22 @@ describe('forgetting', () => {
     expect(await scene.liveTexts()).toEqual(['Edited in Vextal.']);
   });
 
+  test.each(['shop', 'shop-2'])(
+    'an archived note that was restored in Vextal is like any other: once another computer takes it away, %s brings it back',
+    async (name) => {
+      const { scene, standIn, computer, coordinator, key } = await synced();
+      await coordinator.forget({ key, reason: 'archive' });
+      const [document] = await scene.documents();
+      await standIn.update('documents', document!.id, { status: 'active' });
+      await coordinator.syncNow();
+      await standIn.update('documents', document!.id, { status: 'archived' });
+      computer.ferylRoot = join(computer.home, name);
+      mkdirSync(computer.ferylRoot, { recursive: true });
+      await coordinator.syncNow();
+      expect(await scene.liveTexts()).toEqual([fact(1)]);
+    },
+  );
+
   test('an archived plan can be included again', async () => {
     const { scene, computer, coordinator } = await setUp();
     computer.plan('move', fact(1));

@@ -361,6 +361,15 @@ describe('forgetting', () => {
     },
   );
 
+  test('an archived note is like any other once its folder belongs to another project', async () => {
+    const { scene, standIn, coordinator, account, key } = await synced();
+    await coordinator.forget({ key, reason: 'archive' });
+    account.projectId = standIn.demo.projects[1].id;
+    await scene.enrol({ project_id: account.projectId });
+    await coordinator.syncNow();
+    expect(await scene.liveTexts()).toEqual([fact(1)]);
+  });
+
   test('an archived plan can be included again', async () => {
     const { scene, computer, coordinator } = await setUp();
     computer.plan('move', fact(1));

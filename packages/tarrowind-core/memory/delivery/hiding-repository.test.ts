@@ -40,15 +40,15 @@ test.each<[string, (folder: string, main: string, worktree: string) => string]>(
       return worktree;
     },
   ],
-  [
-    'a submodule',
+  ...['lib', '"lib" 1'].map((name): [string, (_: string, main: string, worktree: string) => string] => [
+    `the submodule ${name}`,
     (_, main, worktree) => {
-      execFileSync('git', ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', worktree, 'lib'], {
+      execFileSync('git', ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', worktree, name], {
         cwd: main,
       });
-      return join(main, 'lib');
+      return join(main, name);
     },
-  ],
+  ]),
 ])('a hidden AGENTS.md in %s is found without Git', async (_, prepare) => {
   const folder = temporaryFolder();
   const { main, worktree } = checkoutWithWorktree(folder);

@@ -79,11 +79,11 @@ async function findInIndex(file: string): Promise<string | undefined> {
  */
 export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMdTracking> {
   const exists = !!(await statusOf(join(ferylRoot, AGENTS_FILE)).catch(() => undefined));
+  const exclude = await locateGitExclude(ferylRoot);
   const listed = await runGitQuery(ferylRoot, ['ls-files', '--', AGENTS_FILE]);
-  if (listed ?? (await isPerhapsTheTeams(ferylRoot))) {
+  if (listed ?? (await isPerhapsTheTeams(ferylRoot, exclude?.prefix))) {
     return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };
   }
-  const exclude = await locateGitExclude(ferylRoot);
   // An exclude file that is a link is left alone.
   const mayHide =
     exclude && (await isAgentsMdOurs(exclude.roots)) && (await probeDeliveryPath(exclude.file)).kind !== 'unusable';
@@ -94,26 +94,18 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
 }
 
 /** For where Git fails. One with nothing but memories is taken for ours, which Git ignores, unless its index has it. */
-async function isPerhapsTheTeams(root: string): Promise<boolean> {
+async function isPerhapsTheTeams(root: string, prefix = ''): Promise<boolean> {
   const found = await readAgentsMd(root);
   const isHidden = found?.kind === 'file' && hasManagedSection(found.text) && isOursAlone(found.text);
   // In a linked worktree ".git" is a file.
   const isInCheckout = async () => !!(await statusOf(join(root, '.git')).catch(() => undefined));
   if (found?.kind !== 'missing' && !isHidden && (await isInCheckout())) return true;
-  return isNamedInIndex(join(root, AGENTS_FILE));
-}
-
-/** Git's index has a path behind the path's length. Not so in its packed form, which few choose. */
-async function isNamedInIndex(file: string): Promise<boolean> {
-  const folder = await realpathOrResolved(dirname(file));
-  const checkout = await findCheckout(folder);
-  if (!checkout) return false;
+  const checkout = (await findCheckout(await realpathOrResolved(root))) ?? root;
   await using index = await openRegularFile(join(await ownGitFolder(checkout), 'index')).catch(() => undefined);
-  const path = Buffer.from(wayInGit(checkout, join(folder, basename(file))));
-  // Where an entry has more flags, those end with a zero.
-  const entries = [path.length, 0].map((before) => Buffer.from([before, ...path, 0]));
+  // A path stands there behind its length, or a zero that ends more flags. Not so in the packed form, which few choose.
+  const path = Buffer.from(prefix + AGENTS_FILE);
   const bytes = await index?.readFile();
-  return entries.some((entry) => bytes?.includes(entry));
+  return [path.length, 0].some((before) => bytes?.includes(Buffer.from([before, ...path, 0])));
 }
 
 /** Whether nobody but us has a line in it. What a person writes in one worktree is to come into the others. */
@@ -144,7 +136,9 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
   const gitFolder = checkout && (await gitFolderOf(checkout));
   const top = gitFolder && (await workTreeOf(checkout));
   if (!top) return null;
-  const way = wayInGit(top, root);
+  const onDisk = posixRelative(top, root);
+  // On a Mac, Git composes the accents in a name, and the disk may not.
+  const way = process.platform === 'darwin' ? onDisk.normalize() : onDisk;
   if (/^\.\.(\/|$)|\n/.test(way)) return null;
   const file = join(gitFolder, 'info', 'exclude');
   const prefix = way && `${way}/`;
@@ -181,12 +175,6 @@ async function workTreeOf(checkout: string): Promise<string | undefined> {
 async function settingsIn(gitFolder: string): Promise<string> {
   const files = ['config', 'config.worktree'].map((name) => readBoundedFileNoFollow(join(gitFolder, name), 2 ** 20));
   return (await Promise.all(files)).map((read) => (read.kind === 'ok' ? read.text : '')).join('\n');
-}
-
-/** On a Mac, Git composes the accents in a name, and the disk may not. */
-function wayInGit(top: string, path: string): string {
-  const way = posixRelative(top, path);
-  return process.platform === 'darwin' ? way.normalize() : way;
 }
 
 /** What all checkouts of a repository share. Undefined where that is gone, and fails while its drive is away. */

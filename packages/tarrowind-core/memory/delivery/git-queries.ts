@@ -168,7 +168,7 @@ async function workTreeOf(checkout: string): Promise<string | undefined> {
   const settings = await settingsIn(own);
   if (IS_BARE.test(settings)) return undefined;
   const [, named] = /^\s*worktree\s*=\s*"?(.+?)"?\s*$/im.exec(settings) ?? [];
-  return named ? realpathOrResolved(resolve(own, named.replace(/\\(.)/g, '$1'))) : checkout;
+  return named ? realpathOrResolved(resolve(await realpathOrResolved(own), named.replace(/\\(.)/g, '$1'))) : checkout;
 }
 
 /** Git moves those of one checkout into the second file once any has settings of its own. */

@@ -81,6 +81,16 @@ test('what lies in a checkout whose settings name a folder above as the work tre
   expect(await locateGitExclude(main)).toMatchObject({ prefix: `${basename(main)}/` });
 });
 
+test('where `.git` is a link, the work tree is named from where that leads', async () => {
+  const folder = temporaryFolder();
+  const { main } = checkoutWithWorktree(folder);
+  const dotGit = join(main, '.git');
+  renameSync(dotGit, join(folder, 'shop.git'));
+  symlinkSync(join(folder, 'shop.git'), dotGit);
+  execFileSync('git', ['config', 'core.worktree', `../${basename(main)}`], { cwd: main });
+  expect(await locateGitExclude(main)).toMatchObject({ prefix: '' });
+});
+
 test('on a Mac, what lies in a folder is hidden under the name that Git has for that', async () => {
   const { main } = checkoutWithWorktree(temporaryFolder());
   const onDisk = 'we\u0301b';

@@ -8,6 +8,7 @@ import { contentHash } from '../host-files/text-identity.ts';
 import { fact, MEMORY_FOLDER, SyncScene } from '../testing/sync-scene.ts';
 import { coordinatorOf } from '../testing/test-coordinator.ts';
 import { addMemoryNote } from './add-note.ts';
+import { shareForgottenAgain } from './answer-suggestion.ts';
 import { forgetSyncedItem } from './forget.ts';
 
 async function setUp() {
@@ -327,6 +328,27 @@ describe('forgetting', () => {
     await coordinator.resume(renamed);
     expect(await scene.liveTexts()).toEqual(['Edited in Vextal.']);
   });
+
+  test.each(['is forgotten and taken back', 'is left out and back, once another computer has shared it anew'])(
+    'an archived note is shared again after it %s',
+    async (how) => {
+      const { scene, api, coordinator, key } = await synced();
+      await coordinator.forget({ key, reason: 'archive' });
+      if (how.startsWith('is forgotten')) {
+        await coordinator.forget({ key });
+        await shareForgottenAgain(api, (await api.listFerylSuppressions())[0]!.id);
+      } else {
+        const other = scene.computer();
+        const itemKey = other.remember('refunds', fact(1));
+        await other.sync();
+        await coordinator.syncNow();
+        await coordinator.setItemPick(itemKey, 'exclude');
+        await coordinator.setItemPick(itemKey, null);
+      }
+      await coordinator.syncNow();
+      expect(await scene.liveTexts()).toEqual([fact(1)]);
+    },
+  );
 
   test('an archived note can be included again, until it is archived anew, and keeps an edit', async () => {
     const { scene, standIn, coordinator, key } = await synced();

@@ -64,12 +64,15 @@ export async function forgetSyncedItem(
 
   const fate = target ? await takeAway(context, target, request.deleteDocument) : 'kept';
   if (target && fate !== 'kept') {
-    await updateMemorySyncState(context, ({ docs, archivedNotes }) => {
+    await updateMemorySyncState(context, (state) => {
+      const { docs } = state;
       const record = docs[kind][target.key];
+      // What is forgotten is no more archived: else it would stay away when the user shares it again.
+      state.archivedNotes = state.archivedNotes.filter(({ document_id }) => document_id !== record?.document_id);
       // Nothing holds back its sources, so without the record the next pass would make it again.
       if (record && kind !== 'skill' && fate === 'archived' && sources.length === 0) {
         record.archived_by_user = true;
-        if (kind === 'memory') archivedNotes.push(record);
+        if (kind === 'memory') state.archivedNotes.push(record);
       } else delete docs[kind][target.key];
     });
   }

@@ -1,7 +1,7 @@
 /** What becomes of a note, plan or skill that has a document on the service. */
 import type { MemorySyncSuggestion } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { clockLagMs } from '@tarrowind/shared/network/service-clock.ts';
-import type { MemorySyncDocRecord } from '../../store/state.ts';
+import { lastSourceHash, type MemorySyncDocRecord } from '../../store/state.ts';
 import {
   customOf,
   documentHosts,
@@ -129,9 +129,11 @@ function recordMatch(run: Run, source: Source, document: LiveDocument, provenanc
   delete record.archived;
   delete record.archived_by_user;
   const { state } = run;
-  const stillArchived = state.archivedNotes.filter(({ document_id }) => document_id !== document.id);
+  const stillArchived = state.archivedNotes.filter(
+    (one) => one.document_id !== document.id && lastSourceHash(one) !== source.content_hash,
+  );
   if (stillArchived.length < state.archivedNotes.length) {
-    // The user has restored it on the service.
+    // The user has restored it on the service, or its text is shared anew.
     state.archivedNotes = stillArchived;
     state.choicesRevision += 1;
   }

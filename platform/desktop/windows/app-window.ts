@@ -176,11 +176,14 @@ export class AppWindow implements DesktopWindow {
     this.#page.on<{ navigationType: string }>('Page.frameStartedNavigating', ({ navigationType }) => {
       reloads = navigationType.startsWith('reload');
     });
+    // When pressed in quick succession, one may end without asking.
+    this.#page.on('Page.frameStoppedLoading', () => {
+      reloads = false;
+    });
     this.#page.on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
       // Whatever a page asks is answered with no; whether the window closes is not for the page to carry out.
       this.#page.post('Page.handleJavaScriptDialog', { accept: false });
       if (type === 'beforeunload' && !reloads) void this.look().then(() => this.close());
-      reloads = false;
     });
     this.#page.on<{ frame: { id: string; url: string } }>('Page.frameNavigated', ({ frame }) => {
       if (frame.id === this.id && frame.url !== pageAddress(this.#plan.site, this.#plan.page)) this.destroy();

@@ -119,9 +119,8 @@ export class Passes {
     void this.inTurn(async () => {
       // Whatever broke this off sees to it, or the next start.
       if (this.#signal.aborted) return;
-      const [{ status }] = await Promise.allSettled([result]);
-      // It ended before its pass.
-      if (status === 'rejected') await this.runOnce('manual', 'choice', { checkout: this.shownCheckout });
+      // If it failed, it ended before its pass.
+      await result.catch(() => this.runOnce('manual', 'choice', { checkout: this.shownCheckout }));
       const checkout = (await latest)?.ferylRoot;
       if (checkout && checkout !== this.shownCheckout) await this.runOnce('auto', 'choice', { checkout });
     });

@@ -14,7 +14,7 @@ const REST_MS = 3000;
 
 /**
  * Whatever needs a token asks for one, several times a second while a task runs. A host that is broken or too busy is
- * spared that, and whoever has just waited for a silent one is spared a second wait.
+ * spared that, as is a firewall before it, and whoever has just waited for a silent one is spared a second wait.
  */
 let resting: { refreshToken: string; until: number; failure: Failure } | undefined;
 
@@ -59,6 +59,11 @@ export async function postToTenant(
   }
 }
 
+/** Whether the tenant itself says no, which takes OAuth's word for it: a firewall on the way has only a status. */
+export function isRefusal({ status, fields }: TenantReply): boolean {
+  return typeof fields.error === 'string' && !isOutageStatus(status);
+}
+
 /** Spends a refresh token on a new record. The tenant may never accept that refresh token again. */
 export async function refreshWithTenant(refreshToken: string, timeoutMs?: number): Promise<TokenRecord> {
   if (resting?.refreshToken === refreshToken && performance.now() < resting.until) throw resting.failure;
@@ -68,13 +73,14 @@ export async function refreshWithTenant(refreshToken: string, timeoutMs?: number
   };
   const form = { grant_type: 'refresh_token', refresh_token: refreshToken };
   const reply = await postToTenant('/oauth/token', form, timeoutMs).catch((failure) => {
-    throw fieldsOf(failure.cause).name === 'TimeoutError' ? rest(failure) : failure;
+    const { name, pageStatus } = fieldsOf(failure.cause);
+    throw name === 'TimeoutError' || pageStatus ? rest(failure) : failure;
   });
   if (!reply.ok) {
     const message = `refresh: ${summarizeHttpError(reply.status, reply.text)}`;
-    throw isOutageStatus(reply.status)
-      ? rest(new Failure(appFailures.outage, message))
-      : new Failure(appFailures.signInEnded, message);
+    throw isRefusal(reply)
+      ? new Failure(appFailures.signInEnded, message)
+      : rest(new Failure(appFailures.outage, message));
   }
   return tokenRecordFromGrant(reply.fields, refreshToken);
 }

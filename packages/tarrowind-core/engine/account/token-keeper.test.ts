@@ -125,13 +125,13 @@ describe('a refresh that fails', () => {
 
   test('twice while the service answers asks once for a new sign-in, and recovers by itself', async () => {
     const { standIn, keeper, notices, events } = await failedOnce((standIn) =>
-      standIn.fault({ path: '/oauth/token', status: 403 }),
+      standIn.fault({ path: '/oauth/token', status: 400, body: { error: 'invalid_grant' } }),
     );
     expect(keeper.state).toBe('ok');
     await keeper.checkNow('second');
     expect(keeper.state).toBe('reauth-required');
     await keeper.checkNow('third');
-    await expect(keeper.getToken()).rejects.toThrow('access token refresh failed (refresh: HTTP 403');
+    await expect(keeper.getToken()).rejects.toThrow('access token refresh failed (refresh: HTTP 400');
     expect(keeper.state).toBe('reauth-required');
     expect(notices.map(({ kind }) => kind)).toEqual(['reauth_needed']);
     expect(events.signOuts).toBe(1);
@@ -171,6 +171,10 @@ describe('a refresh that fails', () => {
       'a proxy wants a sign-in of its own',
       (standIn: StandIn) =>
         standIn.fault({ path: '/oauth/token', status: 403, headers: { 'content-type': 'text/html' } }),
+    ],
+    [
+      'a firewall bans the address of a VPN',
+      (standIn: StandIn) => standIn.fault({ path: '/oauth/token', status: 403, body: 'error code: 1020' }),
     ],
   ])('changes nothing while %s', async (_, breakIt) => {
     const { keeper, notices, log } = await failedOnce(breakIt);

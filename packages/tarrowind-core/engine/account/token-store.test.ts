@@ -1,4 +1,6 @@
 import { rmSync, writeFileSync } from 'node:fs';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { readAuthRefusal, recordAuthRefusal } from '@tarrowind/shared/workspace/auth-refusals.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -48,10 +50,17 @@ test.each([{ status: 400 }, { status: 200, body: {} }, { status: 200, body: '<ht
   },
 );
 
-test('a sign-in host that is too busy is left alone for three seconds, whoever needs a token', async () => {
+test.each([
+  ['sign-in host that is too busy', { status: 429, headers: { 'content-type': 'text/html' } }],
+  ['firewall that refuses in plain words', { status: 403, body: 'error code: 1020' }],
+  ['firewall that refuses in JSON', { status: 403, body: { message: 'Forbidden' } }],
+  ['firewall that refuses with a page', { status: 403, headers: { 'content-type': 'text/html' } }],
+])('a %s is left alone for three seconds, whoever needs a token', async (_, fault) => {
   const { standIn } = await withExpiredToken();
-  await standIn.fault({ path: '/oauth/token', status: 429, headers: { 'content-type': 'text/html' }, times: 1 });
-  for (const _ of ['first', 'second']) await expect(getAccessToken()).rejects.toThrow('HTTP 429');
+  await standIn.fault({ path: '/oauth/token', ...fault, times: 1 });
+  for (const _ of ['first', 'second']) {
+    expect(sentenceOf(await getAccessToken().catch((failure) => failure))).toBe(appFailures.outage);
+  }
   expect(await standIn.requests({ path: '/oauth/token' })).toHaveLength(1);
 
   const later = performance.now() + 3000;

@@ -127,6 +127,7 @@ test.each([
   ['"slow_down"', { status: 400, body: { error: 'slow_down' } }],
   ['lost poll', { drop: true }],
   ['failure of the host', { status: 503 }],
+  ['refusal by a firewall', { status: 403, body: 'error code: 1020' }],
 ])('each %s makes the poll wait a second longer; a tenant that stays away ends it', async (_, fault) => {
   const standIn = await startStandIn();
   await standIn.fault({ path: '/oauth/token', ...fault, times: 2 });

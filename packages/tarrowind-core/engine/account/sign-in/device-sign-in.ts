@@ -3,8 +3,8 @@ import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { askWithNewTrust } from '@tarrowind/shared/network/system-trust.ts';
-import { isOutageStatus, summarizeHttpError } from '../../api/errors.ts';
-import { postToTenant, type TenantReply, tokenRecordFromGrant } from '../tenant.ts';
+import { summarizeHttpError } from '../../api/errors.ts';
+import { isRefusal, postToTenant, type TenantReply, tokenRecordFromGrant } from '../tenant.ts';
 import type { TokenRecord } from '../token-file.ts';
 
 const SCOPES = 'openid profile email offline_access';
@@ -70,16 +70,16 @@ export async function pollForToken(
       const isOfTheUser = fields.error === 'expired_token' || fields.error === 'access_denied';
       throw new Failure(
         isOfTheUser ? signInFailures.unconfirmed : UNEXPLAINED,
-        `token poll: ${fields.error_description ?? fields.error ?? 'unknown error'}`,
+        `token poll: ${fields.error_description ?? fields.error}`,
       );
     }
   }
 }
 
-/** Fails when the tenant did not look at the code, be it out of reach or in trouble. */
+/** Fails when the tenant did not look at the code, be it out of reach, in trouble or behind a firewall. */
 async function poll(form: Record<string, string>): Promise<TenantReply> {
   const reply = await postToTenant('/oauth/token', form);
-  const { status, text, fields } = reply;
-  if (!isOutageStatus(status) || fields.error === 'slow_down') return reply;
+  const { ok, status, text, fields } = reply;
+  if ((ok && fields.access_token) || isRefusal(reply) || fields.error === 'slow_down') return reply;
   throw new Failure(appFailures.outage, `token poll: ${summarizeHttpError(status, text)}`);
 }

@@ -10,6 +10,7 @@ import { madeUpSignIn } from './testing/made-up-sign-in.ts';
 import { readTokenFile, tokenFilePath, writeTokenFile } from './token-file.ts';
 import { getAccessToken } from './token-store.ts';
 
+const DAY = 24 * 60 * 60_000;
 const other = madeUpSignIn('ada').token;
 
 async function withExpiredToken() {
@@ -18,9 +19,9 @@ async function withExpiredToken() {
 }
 
 /** Acts as another process would, after the tenant has answered and before the answer is saved. */
-function justBeforeTheLock(act: () => void): void {
+function justBeforeTheLock(act: () => void | Promise<void>): void {
   watchEffects(({ kind, path }) => {
-    if (kind === 'create' && path.endsWith('.auth.lock')) act();
+    if (kind === 'create' && path.endsWith('.auth.lock')) return act();
   });
 }
 
@@ -74,7 +75,30 @@ test('whoever has waited in vain for a silent sign-in host does not wait for it 
   const timeout = vi.spyOn(AbortSignal, 'timeout');
   timeout.mockImplementationOnce(() => AbortSignal.abort(new DOMException('The time is up', 'TimeoutError')));
   for (const _ of ['first', 'second']) await expect(getAccessToken()).rejects.toThrow('The time is up');
-  expect(timeout).toHaveBeenCalledOnce();
+  expect(timeout).toHaveBeenCalledExactlyOnceWith(15_000);
+});
+
+test('a renewal ahead of time may take a minute and is not repeated, but nobody waits longer than 15 seconds', async () => {
+  const standIn = await startStandIn();
+  const { token } = await standIn.signIn();
+  const timeIsUp = new DOMException('The time is up', 'TimeoutError');
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((limitMs) =>
+    limitMs < 60_000 ? AbortSignal.abort(timeIsUp) : new AbortController().signal,
+  );
+  const answer = Promise.withResolvers<void>();
+  justBeforeTheLock(() => answer.promise);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  for (const ask of [() => getAccessToken(2 * DAY), () => getAccessToken(undefined, token.access_token)]) {
+    const outcome = ask().catch((failure) => failure);
+    await vi.waitUntil(() => vi.getTimerCount() > 0);
+    vi.advanceTimersByTime(15_000);
+    expect(sentenceOf(await outcome)).toBe(appFailures.outage);
+  }
+  expect(await getAccessToken()).toBe(token.access_token);
+
+  answer.resolve();
+  await expect.poll(readTokenFile).not.toEqual(token);
+  expect(await standIn.requests({ path: '/oauth/token' })).toHaveLength(1);
 });
 
 describe('a token that the service rejects before its time', () => {
@@ -124,7 +148,7 @@ test("the loser of a race for the refresh token answers the winner's token", asy
 
 test.each([
   ['at once', 0, 1],
-  ['after the new token has expired too', 2 * 24 * 3_600_000, 2],
+  ['after the new token has expired too', 2 * DAY, 2],
 ])('a refresh that could not be saved costs no sign-in when tried again %s', async (_, laterMs, refreshes) => {
   const { standIn } = await withExpiredToken();
   justBeforeTheLock(() => {

@@ -17,6 +17,11 @@ import { withTokenLock } from './token-lock.ts';
 export const USE_MARGIN_MS = 60_000;
 export const ACCOUNT_MISMATCH = 'not signed in — saved Vextal account does not match the saved token';
 
+/** How long anybody waits for a renewal. */
+const LONGEST_WAIT_MS = 15_000;
+/** One that is given up may have spent the refresh token, so it gets more time while the old access token serves. */
+const LONGEST_EARLY_RENEWAL_MS = 60_000;
+
 interface Need {
   marginMs: number;
   /** The token that the service has just rejected. */
@@ -53,7 +58,10 @@ async function validToken(need: Need): Promise<string> {
   const record = await readTokenFile();
   if (!record) throw new Failure(appFailures.signInEnded, 'not signed in — run `vextal login`');
   if (meets(need, record)) return record.access_token;
-  return refreshes.run(() => refresh(record, need));
+  const renewal = refreshes.run(() => refresh(record, need));
+  await waitAtMost(LONGEST_WAIT_MS, renewal);
+  if (refreshes.current !== renewal) return renewal;
+  throw new Failure(appFailures.outage, 'access token refresh failed (it is still under way) — run `vextal login`');
 }
 
 function meets({ marginMs, rejected }: Need, token: Pick<TokenRecord, 'access_token' | 'expires_at'>): boolean {
@@ -151,7 +159,9 @@ async function endEarly({ access_token }: TokenRecord): Promise<void> {
 async function renew(base: TokenRecord, savedRefreshToken: string, need: Need): Promise<TokenRecord> {
   const successor = unsavedSuccessorOf(base);
   if (successor && meets(need, successor)) return successor;
-  const record = await refreshWithTenant(successor?.refresh_token ?? savedRefreshToken);
+  const isEarly = meets({ ...need, marginMs: USE_MARGIN_MS }, base);
+  const limitMs = isEarly ? LONGEST_EARLY_RENEWAL_MS : LONGEST_WAIT_MS;
+  const record = await refreshWithTenant(successor?.refresh_token ?? savedRefreshToken, limitMs);
   unsaved = { ...(successor && unsaved), replaces: base, record };
   return record;
 }

@@ -1,11 +1,11 @@
-import { ChildProcess } from 'node:child_process';
+import { ChildProcess, execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import { type AddressInfo, connect, type Socket } from 'node:net';
 import { join } from 'node:path';
-import { inspect } from 'node:util';
+import { inspect, promisify } from 'node:util';
 import type { ChannelStatus } from '@tarrowind/platform/realtime/protocol.ts';
 import { RealtimeClient } from '@tarrowind/platform/realtime/realtime-client.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
@@ -130,4 +130,22 @@ test.each([
 test('a proxy that says nothing is not waited for longer than was asked', async () => {
   process.env.HTTPS_PROXY = `http://silent:@127.0.0.1:${(await enterCompany()).http}`;
   await expect(serviceFetch(ME, { signal: AbortSignal.timeout(50) })).rejects.toThrow('timeout');
+});
+
+test('no request is lost behind a proxy that answers before our next step', async () => {
+  const { standIn, http } = await enterCompany();
+  // In a process of its own, which sleeps before each request gets its connection: else nobody could be that quick.
+  const program = `
+    const { ClientRequest } = process.getBuiltinModule('node:http');
+    const { onSocket } = ClientRequest.prototype;
+    ClientRequest.prototype.onSocket = function (...connection) {
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 50);
+      onSocket.apply(this, connection);
+    };
+    const { serviceFetch } = await import('@tarrowind/shared/network/service-fetch.ts');
+    console.log((await serviceFetch('${ME}')).status);`;
+  const HTTPS_PROXY = `anna:100%25p%40ss@127.0.0.1:${http}`;
+  const env = { ...process.env, HTTPS_PROXY, NODE_EXTRA_CA_CERTS: standIn.address.ca };
+  const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '-e', program], { env });
+  expect(stdout).toBe('401\n');
 });

@@ -17,7 +17,12 @@ export function goThroughProxy(agent: Agent): void {
     if (proxy === undefined) return connect(options);
     const finish = done as (failure: unknown, socket?: Duplex | null) => void;
     openTunnel(proxy, options)
-      .then((socket) => connect({ ...options, socket } as ClientRequestArgs))
+      .then((socket) => {
+        // Node hangs up if anything can be read before the request has the connection, be it the host's handshake. So it
+        // counts as connecting until then, as one that needs no proxy does.
+        setImmediate(() => Object.assign(socket, { connecting: false }).emit('connect'));
+        return connect({ ...options, socket: Object.assign(socket, { connecting: true }) } as ClientRequestArgs);
+      })
       .then((secured) => finish(null, secured), finish);
     return undefined;
   };

@@ -10,6 +10,7 @@ import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type DownloadProgress, downloadToCache } from './download.ts';
+import { readFeed } from './feed.ts';
 import { handOverCommand, launchDetached, requireReplaceable } from './hand-over.ts';
 
 async function serve(listener: RequestListener): Promise<URL> {
@@ -51,6 +52,49 @@ test('a download may take minutes while some of it still comes', async () => {
   });
   const whenSome = ({ percent }: DownloadProgress) => percent < 100 && sendMore();
   await downloadToCache(address, 3, join(homedir(), 'cache'), whenSome);
+});
+
+test("a packager's feed is read, whatever else it tells", async () => {
+  const feed = `version: 2.0.0
+files:
+  - url: tarrowind-2.0.0-mac-arm64.zip
+    sha512: thKDR3COTaJITV5aXYqxqMISPg2z6HUGwRtC8yDfEJPkdK57MiaAzmRPxb6WPHnFt4d8nF7j7ib8dO6k5JXOJQ==
+    size: 2650
+    blockMapSize: 123
+  - url: tarrowind-2.0.0-mac-arm64.dmg
+    sha512: AAAA
+    size: 3000
+path: tarrowind-2.0.0-mac-arm64.zip
+releaseNotes: |
+  Two lines: "quoted"
+  and # a second: **one**
+releaseName: 'Tarrowind: two'
+stagingPercentage: 20
+releaseDate: '2026-12-31T06:10:04.226Z'
+`;
+  const address = await serve(({ url }, response) => response.end(url === '/latest-mac.yml' ? feed : ''));
+  expect(await readFeed(address, 'darwin')).toMatchObject({
+    version: '2.0.0',
+    releaseDate: '2026-12-31T06:10:04.226Z',
+    files: [
+      { url: 'tarrowind-2.0.0-mac-arm64.zip', sha512: expect.stringMatching(/^thKD.*OJQ==$/), size: 2650 },
+      { url: 'tarrowind-2.0.0-mac-arm64.dmg', sha512: 'AAAA', size: 3000 },
+    ],
+  });
+});
+
+const doubled = Array.from({ length: 30 }, (_, at) => `a${at + 1}: &a${at + 1} [*a${at}, *a${at}]\n`).join('');
+
+test.each([
+  ['aliases', `version: &a 2.0.0\nreleaseDate: *a\nfiles: [${'*a, '.repeat(16_000)}]`],
+  ['lists of lists', `a0: &a0 [x]\n${doubled}version: 2.0.0\nreleaseDate: ''\nfiles: *a30`],
+  ['keys', `{${'[], '.repeat(16_000)}}`],
+  ['depth', '['.repeat(65_000)],
+])('a feed that is full of %s is refused within a moment', async (_, feed) => {
+  const address = await serve((_, response) => response.end(feed));
+  const { user } = process.cpuUsage();
+  await expect(readFeed(address, 'win32')).rejects.toThrow();
+  expect(process.cpuUsage().user - user).toBeLessThan(1_200_000);
 });
 
 test('an installer that cannot start is a failure of the hand-over', async () => {

@@ -6,6 +6,7 @@ import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { parse, stringify } from 'yaml';
 import { appUpdatePresentation } from '../../manager/updates/presentation.ts';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
 import { updatesFolder } from './stable/feed-check.ts';
@@ -13,7 +14,7 @@ import { type UpdateTarget, withinBounds } from './state.ts';
 import { failDisk } from './testing/fail-disk.ts';
 import { updaterFor } from './testing/updater-for.ts';
 
-const FEED = `${updatesFolder.pathname}tarrowind-feed.json`;
+const FEED = `${updatesFolder.pathname}latest.yml`;
 const INSTALLER = `${updatesFolder.pathname}vextal-tarrowind-2.0.0-win-x64.exe`;
 const AUTOMATIC = { automaticDownloadEnabled: true };
 const ELSEWHERE = { status: 302, headers: { location: '/elsewhere' } };
@@ -29,8 +30,8 @@ async function withRelease(): Promise<StandIn> {
 
 /** Publishes a feed that differs from the sound one, of which the change gets the entry for Windows. */
 async function changeFeed(standIn: StandIn, change: (file: UpdaterFeed['files'][number]) => object): Promise<void> {
-  const feed = (await (await serviceFetch(new URL(FEED, updatesFolder))).json()) as UpdaterFeed;
-  await standIn.publish(FEED, JSON.stringify({ ...feed, ...change(feed.files.at(-1)!) }));
+  const feed: UpdaterFeed = parse(await (await serviceFetch(new URL(FEED, updatesFolder))).text());
+  await standIn.publish(FEED, stringify({ ...feed, ...change(feed.files[0]!) }));
 }
 
 test.each<[Partial<UpdateTarget>, Partial<AppUpdateState>, string[]]>([

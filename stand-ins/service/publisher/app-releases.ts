@@ -1,6 +1,8 @@
-/** Serves the app's own releases: for each channel a manifest and its files, and for the stable one the feed. */
+/** Serves the app's own releases: for each channel a manifest and its files, and for the stable one the feeds. */
 import { hash } from 'node:crypto';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { isKeyOf } from '@tarrowind/shared/json.ts';
+import { stringify } from 'yaml';
 import type { Row } from '../data/tables.ts';
 import { json, type Reply } from '../http/route.ts';
 import type { Service } from '../service.ts';
@@ -19,6 +21,8 @@ const STABLE_FILES = [
   { platform: 'win32', arch: 'x64', format: 'exe', purpose: 'update', ending: 'win-x64.exe' },
   { platform: 'linux', arch: 'x64', format: 'AppImage', purpose: 'download', ending: 'linux-x86_64.AppImage' },
 ];
+/** The platform that each feed is for. */
+const FEEDS = { 'latest-mac.yml': 'darwin', 'latest.yml': 'win32' };
 const BETA_FILES = [
   { platform: 'darwin', arch: 'arm64', format: 'dmg', ending: 'mac-arm64.dmg' },
   { platform: 'darwin', arch: 'x64', format: 'dmg', ending: 'mac-x64.dmg' },
@@ -47,9 +51,12 @@ function stableDownload({ releaseKey }: Service, release: Release, name: string)
     const signed = { ...about, publishedAt, expiresAt, keyId: releaseKey.id, artifacts };
     return json({ ...signed, signature: releaseKey.sign(`vextal-tarrowind-update-v1\n${JSON.stringify(signed)}`) });
   }
-  if (name === 'tarrowind-feed.json') {
-    const updates = artifacts.filter(({ purpose }) => purpose === 'update');
-    return json({ version, releaseDate: publishedAt, files: updates.map(({ file }) => ({ url: file, sha512, size })) });
+  if (isKeyOf(FEEDS, name)) {
+    const updates = artifacts.filter(({ platform }) => platform === FEEDS[name]);
+    const files = updates.map(({ file }) => ({ url: file, sha512, size }));
+    // A packager repeats the first file for apps of earlier years.
+    const feed = { version, files, path: files[0]?.url, sha512, releaseDate: publishedAt };
+    return { status: 200, headers: { 'content-type': 'text/yaml' }, body: stringify(feed) };
   }
   return artifacts.some(({ file }) => file === name) ? fileReply(contentsOf(release).bytes, fault) : undefined;
 }

@@ -46,7 +46,7 @@ export function createPlatformUpdater(options: PlatformUpdaterOptions): Platform
   const cache = join(application.paths.applicationData, 'pending-update');
   return {
     async checkForUpdates() {
-      const feed = await readFeed(updatesFolder);
+      const feed = await readFeed(updatesFolder, platform);
       const isNewer = compareAppVersions(feed.version, application.version) > 0;
       return isNewer && !PRERELEASE.test(feed.version) ? feed : undefined;
     },

@@ -1,17 +1,7 @@
-import { parse } from 'yaml';
+import { parseYaml, recordOf } from '@tarrowind/shared/yaml.ts';
 import { KeptValues } from './kept-values.ts';
 
 const BLOCK = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
-/** Programs write some for repeated values. So few do no harm. */
-const MOST_ALIASES = 100;
-/** Merged maps, and maps that are keys of others, could keep the parser for hours. Nobody reads either here. */
-const QUICK = {
-  logLevel: 'error',
-  prettyErrors: false,
-  schema: 'core',
-  resolveKnownTags: false,
-  mapAsMap: true,
-} as const;
 
 export interface FrontMatter {
   present: boolean;
@@ -38,11 +28,8 @@ export function splitFrontMatter(text: string): FrontMatter {
 }
 
 function parseMap(block: string): FrontMatter['data'] {
-  // Markdown has asterisks too, but no limit refuses those. The parser's own check can take a minute, so it is off.
-  const maxAliasCount = block.split('*').length - 1 > MOST_ALIASES ? 0 : -1;
   try {
-    const value: unknown = parse(block, { ...QUICK, maxAliasCount }) ?? new Map();
-    return value instanceof Map ? Object.fromEntries([...value].filter(([key]) => typeof key === 'string')) : null;
+    return recordOf(parseYaml(block) ?? new Map());
   } catch {
     return null;
   }

@@ -33,7 +33,8 @@ const OWN_BUNDLE = /^(.*\/Vextal Tarrowind[^/]*\.app)\/Contents\//;
 
 /** The command that installs a downloaded update over the app with this executable, and starts the app again. */
 export function handOverCommand(platform: 'darwin' | 'win32', update: string, executable: string): Command {
-  if (platform === 'win32') return { program: update, args: [`--wait-for=${process.pid}`, '--start-app'] };
+  // Such an installer shows its progress, closes what is left of the app by itself, and starts it again.
+  if (platform === 'win32') return { program: update, args: ['--updated', '--force-run'] };
   return {
     program: '/bin/sh',
     args: ['-c', SWAP_BUNDLE, 'tarrowind-update', String(process.pid), update, ownBundle(executable)],

@@ -6,7 +6,7 @@ import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { providerBases } from '@tarrowind/shared/build-settings.ts';
 import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import { isFilled, isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isFilled, isRecord } from '@tarrowind/shared/json.ts';
 import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
@@ -71,6 +71,19 @@ function refusalWords(body: Buffer): string {
   return `${body}`.replace(/\\{1,8}(?:u([0-9a-fA-F]{4})|[nrt])/g, (_, code?: string) =>
     code ? String.fromCharCode(Number.parseInt(code, 16)) : ' ',
   );
+}
+
+/**
+ * llama.cpp makes a grammar of the schema, and refuses one with a long text. So each text's limit is told in words: the
+ * tool checks it anyway. The tool itself stays as it is, for a run's digests cover it.
+ */
+function withLimitsInWords(tool: ToolDefinition): ToolDefinition {
+  const inputSchema = JSON.parse(JSON.stringify(tool.inputSchema), (_, schema) => {
+    const { maxLength, description, ...rest } = fieldsOf(schema);
+    if (typeof maxLength !== 'number') return schema;
+    return { ...rest, description: `${description ? `${description} ` : ''}At most ${maxLength} characters.` };
+  });
+  return { ...tool, inputSchema };
 }
 
 class Adapter implements ProviderAdapter {
@@ -163,7 +176,7 @@ class Adapter implements ProviderAdapter {
 
   #buildProviderRequest(call: ModelCall): { url: string; body: WireObject } {
     const { protocol, endpoint } = this.#settings;
-    const { path, body } = this.#protocol.request(call);
+    const { path, body } = this.#protocol.request({ ...call, tools: call.tools.map(withLimitsInWords) });
     return { url: `${endpoint ? baseAddress(endpoint) : providerBases[protocol]}/${path}`, body };
   }
 

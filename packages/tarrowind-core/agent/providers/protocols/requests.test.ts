@@ -160,6 +160,22 @@ test.each<[WireProtocol, object[]]>([
   expect(content ?? parts).toEqual(value.slice(1));
 });
 
+test('a text’s limit is told in words, however deep, and the tool stays as it was', async () => {
+  const { adapter, sent } = cannedAdapter('openai-chat', []);
+  const text = Object.freeze({ type: 'string', minLength: 1, maxLength: 16_000 });
+  const properties = Object.freeze({
+    list: { type: 'array', maxItems: 64, items: text },
+    maxLength: { ...text, description: 'Of a line.' },
+  });
+  const tool = { ...LOOK, inputSchema: Object.freeze({ type: 'object', properties }) };
+  await Array.fromAsync(adapter.stream([], [tool], callOptions('openai-chat'))).catch(() => {});
+  const rest = { type: 'string', minLength: 1 };
+  expect(JSON.parse(`${sent[0]!.body}`).tools[0].function.parameters.properties).toEqual({
+    list: { type: 'array', maxItems: 64, items: { ...rest, description: 'At most 16000 characters.' } },
+    maxLength: { ...rest, description: 'Of a line. At most 16000 characters.' },
+  });
+});
+
 test('Responses is told the effort', async () => {
   const options = callOptions('openai-responses');
   const { body } = await requestFor('openai-responses', [], {

@@ -45,7 +45,8 @@ function toResponsesInput(messages: readonly ConversationMessage[]): unknown[] {
     if (role === 'tool') return { type: 'function_call_output', call_id: answeredCallId(message), output: content };
     return (
       savedReply(message, 'openai-responses') ?? [
-        ...(content ? [{ role, content }] : []),
+        // llama.cpp knows an earlier answer only by its type.
+        ...(content ? [{ ...(role === 'assistant' && { type: 'message' }), role, content }] : []),
         ...calls.map((call) => ({
           type: 'function_call',
           call_id: call.id,

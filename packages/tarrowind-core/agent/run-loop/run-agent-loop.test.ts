@@ -1,4 +1,7 @@
-import { describe, expect, test } from 'vitest';
+import type { Play } from '@tarrowind/stand-ins/models/reply.ts';
+import { PROTOCOLS, startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
+import { describe, expect, test, vi } from 'vitest';
+import { createProviderAdapter } from '../providers/adapter.ts';
 import type { ProviderEvent } from '../providers/contract.ts';
 import { operationDigest } from '../records/digests.ts';
 import type { AgentLoopOptions, PriorMessage } from './options.ts';
@@ -216,6 +219,32 @@ describe('the completion check', () => {
       { role: 'user', content: expect.stringContaining(notice) },
     ]);
     expect(await run.start()).toEqual(result);
+  });
+
+  test.each(PROTOCOLS)('%s: goes on after a silent reply, also in a run of an earlier version', async (protocol) => {
+    const silent: Play = ({ asked }) => {
+      if (JSON.stringify(asked.messages).includes('Host completion check')) return { text: 'Done.' };
+      return asked.messages.length > 1 ? { thinking: 'Hm.' } : { thinking: 'Look.', calls: [{ name: 'echo' }] };
+    };
+    const models = await startModels({ plays: { silent } });
+    const provider = createProviderAdapter({ protocol, endpoint: models.endpoint(protocol).baseUrl, apiKey: '' });
+    const model = models.model('silent', protocol);
+    const answers = [['child'], []];
+    const inputSchema = { type: 'object', properties: { at: { type: 'string', maxLength: 16_000 } } };
+    const run = scriptedRun([], { inputSchema, pendingWork: () => answers.shift()! });
+    const stream = vi.spyOn(provider, 'stream');
+    const result = await run.start({ provider, model });
+    expect(result).toMatchObject({ status: 'completed', text: 'Done.', turns: 3 });
+
+    // That one left the silent reply out.
+    const { name, description } = run.options.tools[0]!;
+    const messages = stream.mock.lastCall![0].filter(
+      ({ role, content, calls }) => role !== 'assistant' || content || calls,
+    );
+    const request = { model, messages, tools: [{ name, description, inputSchema }], context: CONTEXT };
+    const digest = operationDigest({ ...request, maxOutputTokens: model.maxOutputTokens });
+    expect(run.entries.get('run:invocation:3')!.operation.digest).toBe(digest);
+    expect([await run.start({ model }), run.requests]).toEqual([result, []]);
   });
 
   test.each([fails, () => ['not an id!']])('does not finish what it cannot check', async (pendingWork) => {

@@ -89,7 +89,9 @@ function toChatMessages(messages: readonly ConversationMessage[]): object[] {
         ...own,
       };
     });
-    return { role, content: content || null, ...reasoning, ...(calls.length > 0 && { tool_calls }) };
+    // Without calls, most servers refuse null, and Mistral and vLLM an empty text too.
+    if (calls.length === 0) return { role, content: content || '[No answer.]', ...reasoning };
+    return { role, content: content || null, ...reasoning, tool_calls };
   });
 }
 

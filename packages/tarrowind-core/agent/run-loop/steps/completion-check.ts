@@ -15,7 +15,8 @@ export async function checkCompletion(run: Running, turn: Turn): Promise<boolean
   const pending = await orEnd(run.signal, ENDINGS.completionUnchecked, () => pendingWork(run, turn));
   if (pending.length === 0) return true;
   const text = turn.reply.text.trimEnd();
-  if (text) run.conversation.addReply({ ...turn.reply, text });
+  // Mistral refuses the notice right after a tool's result. Claude and Responses refuse a reply of mere reasoning.
+  if (text || run.settings.model.protocol === 'openai-chat') run.conversation.addReply({ ...turn.reply, text });
   run.conversation.add({ role: 'user', content: notice(pending) });
   run.progress.text = '';
   return false;

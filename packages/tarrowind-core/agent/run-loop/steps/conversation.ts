@@ -32,27 +32,29 @@ export class ModelConversation {
     for (const message of opening) this.add(message);
   }
 
-  add(message: ConversationMessage): void {
+  add(message: ConversationMessage, isDigested = true): void {
     const serialised = Buffer.from((this.#messages.length > 0 ? ',' : '') + operationCanonicalJson(message));
     this.#messages.push(message);
-    this.#serialised.push(serialised);
+    if (isDigested) this.#serialised.push(serialised);
     this.#bytes += serialised.length;
   }
 
+  /** A silent one is left out of the digests: earlier versions did not send it, and their runs have to resume. */
   addReply({ text, calls, continuation }: InvocationRecord): void {
-    this.add({
+    const reply: ConversationMessage = {
       role: 'assistant',
       content: text,
       ...(calls.length > 0 && { calls }),
       ...(continuation && { continuation }),
-    });
+    };
+    this.add(reply, text !== '' || calls.length > 0);
   }
 
   get size(): RequestSize {
     return { bytes: this.#bytes, parts: this.#messages.length + this.#tools.length };
   }
 
-  /** The same as `operationDigest({ model, messages, tools, context, maxOutputTokens })`. */
+  /** The same as `operationDigest({ model, messages, tools, context, maxOutputTokens })`, without silent replies. */
   digest(model: ModelSpec, context: ContextProvenance, maxOutputTokens: number): string {
     const hash = createHash('sha256');
     hash.update(`{"context":${operationCanonicalJson(context)},"maxOutputTokens":${maxOutputTokens},"messages":[`);

@@ -5,6 +5,7 @@ import { callOptions, LOOK, replyOf, TASK } from '@tarrowind/core/agent/provider
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { expect, test } from 'vitest';
+import { seal } from './plan.ts';
 import { PROTOCOLS, startModels } from './testing/start-models.ts';
 
 /** Plays a task to its end, with every call answered alike. */
@@ -42,7 +43,23 @@ test.each(PROTOCOLS)("%s: a task's lines are followed in order", async (protocol
   ]);
 });
 
+const LONG_TEXT = [/"type":\["string","null"\]/, '$&,"maxLength":2000'] as const;
+const THOUGHT = `{"type":"thinking","thinking":"Hm.","signature":"${seal('Hm.')}"}`;
+
 test.each<[WireProtocol, RegExp, string]>([
+  ['anthropic-messages', ...LONG_TEXT],
+  ['openai-responses', ...LONG_TEXT],
+  ['openai-chat', ...LONG_TEXT],
+  [
+    'anthropic-messages',
+    /"messages":\[/,
+    `$&{"role":"user","content":"a"},{"role":"assistant","content":[${THOUGHT}]},`,
+  ],
+  ['openai-responses', /"input":\[/, '$&{"type":"reasoning","encrypted_content":"SG0u"},'],
+  ['openai-responses', /"input":\[/, '$&{"role":"assistant","content":"a"},'],
+  ['openai-chat', /"messages":\[/, '$&{"role":"assistant","content":null},'],
+  ['openai-chat', /"messages":\[/, '$&{"role":"assistant","content":""},'],
+  ['openai-chat', /("tool_call_id":"\w+"\})\]/, '$1,{"role":"user","content":"Host completion check: a"}]'],
   ['anthropic-messages', /"signature":"/, '$&x'],
   ['anthropic-messages', /\{"type":"thinking".*?\},/, ''],
   ['anthropic-messages', /\{"type":"tool_result".*?\},(?=\{)/, ''],

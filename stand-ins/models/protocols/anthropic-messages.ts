@@ -1,7 +1,8 @@
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { z } from 'zod';
 import { emptyMessage, type Message } from '../conversation.ts';
 import { checkThinkingCameBack, jsonPieces, seal } from '../plan.ts';
-import { type Frame, namedFrame, type Protocol } from './protocol.ts';
+import { type Frame, hasLongText, namedFrame, type Protocol, type Refusals, takenByAll } from './protocol.ts';
 
 const JsonObject = z.record(z.string(), z.unknown());
 
@@ -23,6 +24,13 @@ const Request = z.object({
   tools: z.array(z.object({ name: z.string(), input_schema: JsonObject })).default([]),
 });
 
+const REFUSALS: Refusals<z.output<typeof Request>> = {
+  'failed to parse grammar': ({ tools }) => hasLongText(tools),
+  // Anthropic
+  'The final block in an assistant message cannot be `thinking`.': ({ messages }) =>
+    messages.some(({ role, content }) => role === 'assistant' && fieldsOf(content.at(-1)).type === 'thinking'),
+};
+
 const STOP_REASONS = { complete: 'end_turn', tool_calls: 'tool_use', length: 'max_tokens', refused: 'refusal' };
 const ERROR_TYPES: Record<number, string> = {
   400: 'invalid_request_error',
@@ -37,7 +45,7 @@ export const anthropicMessages: Protocol = {
 
   read({ headers, body }) {
     if (!headers['anthropic-version']) throw new Error('anthropic-version: header is required');
-    const { model, system, messages, tools, max_tokens } = Request.parse(body);
+    const { model, system, messages, tools, max_tokens } = takenByAll(Request.parse(body), REFUSALS);
     return {
       model,
       system,

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { emptyMessage, type Message } from '../conversation.ts';
 import { checkThinkingCameBack, jsonPieces, type Planned, seal, words } from '../plan.ts';
 import type { Usage } from '../reply.ts';
-import { dataFrame, type Frame, type Protocol } from './protocol.ts';
+import { dataFrame, type Frame, hasLongText, type Protocol, type Refusals, takenByAll } from './protocol.ts';
 
 const ToolCall = z.object({
   id: z.string(),
@@ -26,14 +26,32 @@ const Turn = z.discriminatedUnion('role', [
   Assistant,
 ]);
 
+const Tool = z.object({
+  type: z.literal('function'),
+  function: z.object({ name: z.string(), parameters: z.unknown() }),
+});
+
 const Request = z.object({
   model: z.string(),
   stream: z.literal(true),
   max_tokens: z.int().positive().default(4096),
   max_completion_tokens: z.int().positive().optional(),
   messages: z.array(Turn).min(1),
-  tools: z.array(z.object({ type: z.literal('function'), function: z.object({ name: z.string() }) })).default([]),
+  tools: z.array(Tool).default([]),
 });
+
+const REFUSALS: Refusals<z.output<typeof Request>> = {
+  'failed to parse grammar': ({ tools }) => hasLongText(tools),
+  // OpenAI, Ollama
+  'invalid message content type: <nil>': ({ messages }) =>
+    messages.some((turn) => turn.role === 'assistant' && turn.content == null && !turn.tool_calls),
+  // Mistral, vLLM
+  'Assistant message must have either content or tool_calls.': ({ messages }) =>
+    messages.some((turn) => turn.role === 'assistant' && turn.content === '' && !turn.tool_calls),
+  // Mistral
+  "Unexpected role 'user' after role 'tool'": ({ messages }) =>
+    messages.some(({ role }, index) => role === 'user' && messages[index - 1]?.role === 'tool'),
+};
 
 const FINISH_REASONS = { complete: 'stop', tool_calls: 'tool_calls', length: 'length', refused: 'stop' };
 
@@ -43,7 +61,7 @@ export const openaiChat: Protocol = {
   optionalMembers: ['stream_options', 'max_tokens'],
 
   read({ body }) {
-    const request = Request.parse(body);
+    const request = takenByAll(Request.parse(body), REFUSALS);
     const messages: Message[] = [];
     let system = '';
     for (const turn of request.messages) {

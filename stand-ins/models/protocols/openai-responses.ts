@@ -2,14 +2,14 @@ import { z } from 'zod';
 import { emptyMessage, type Message } from '../conversation.ts';
 import { checkThinkingCameBack, jsonPieces } from '../plan.ts';
 import { openaiChat } from './openai-chat.ts';
-import { type Frame, namedFrame, type Protocol } from './protocol.ts';
+import { type Frame, hasLongText, namedFrame, type Protocol, type Refusals, takenByAll } from './protocol.ts';
 
 const Item = z.union([
   z.object({ type: z.literal('reasoning'), encrypted_content: z.base64() }),
   z.object({ type: z.literal('function_call'), call_id: z.string(), name: z.string(), arguments: z.string() }),
   z.object({ type: z.literal('function_call_output'), call_id: z.string(), output: z.string() }),
   z.object({
-    type: z.literal('message').default('message'),
+    type: z.literal('message').optional(),
     role: z.enum(['system', 'user', 'assistant']),
     content: z.union([z.string(), z.array(z.object({ text: z.string().default('') }))]),
   }),
@@ -21,8 +21,21 @@ const Request = z.object({
   store: z.literal(false),
   max_output_tokens: z.int().min(16),
   input: z.array(Item).min(1),
-  tools: z.array(z.object({ type: z.literal('function'), name: z.string() })).default([]),
+  tools: z.array(z.object({ type: z.literal('function'), name: z.string(), parameters: z.unknown() })).default([]),
 });
+
+const REFUSALS: Refusals<z.output<typeof Request>> = {
+  'failed to parse grammar': ({ tools }) => hasLongText(tools),
+  // llama.cpp
+  "Cannot determine type of 'item'": ({ input }) => input.some((item) => !item.type && item.role === 'assistant'),
+  // OpenAI
+  "Item of type 'reasoning' was provided without its required following item.": ({ input }) =>
+    input.some(({ type }, index) => type === 'reasoning' && !isOfReply(input[index + 1])),
+};
+
+function isOfReply(item: z.output<typeof Item> | undefined): boolean {
+  return item !== undefined && ('role' in item ? item.role === 'assistant' : item.type !== 'function_call_output');
+}
 
 export const openaiResponses: Protocol = {
   path: /\/responses$/,
@@ -30,7 +43,7 @@ export const openaiResponses: Protocol = {
   optionalMembers: ['include'],
 
   read({ body }) {
-    const { model, input, tools, max_output_tokens } = Request.parse(body);
+    const { model, input, tools, max_output_tokens } = takenByAll(Request.parse(body), REFUSALS);
     const messages: Message[] = [];
     const turnOf = (role: Message['role']) => {
       if (messages.at(-1)?.role !== role) messages.push(emptyMessage(role));

@@ -22,6 +22,20 @@ export interface Protocol {
   errorFrame(message: string): Frame;
 }
 
+/** What single servers of a protocol refuse, by the words in which they do. */
+export type Refusals<Request> = Record<string, (request: Request) => boolean>;
+
+/** Gives the request if all of them take it: a client cannot know which one it speaks to. */
+export function takenByAll<Request>(request: Request, refusals: Refusals<Request>): Request {
+  for (const [words, isRefused] of Object.entries(refusals)) if (isRefused(request)) throw new Error(words);
+  return request;
+}
+
+/** llama.cpp, LM Studio: no rule of the grammar that they make of the tools may repeat so often. */
+export function hasLongText(tools: unknown): boolean {
+  return /"m(ax|in)Length":(\d{5,}|[2-9]\d{3})\b/.test(JSON.stringify(tools));
+}
+
 export function dataFrame(data: object, isText = false): Frame {
   return { lines: `data: ${JSON.stringify(data)}`, isText };
 }

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
-import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
+import type { Play } from '@tarrowind/stand-ins/models/reply.ts';
+import { PROTOCOLS, startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { expect, test } from 'vitest';
 import { followUpKey } from '../../records/continuable.ts';
 import { runKey, type SavedRun } from '../../run/run.ts';
 import { startAgent } from '../../testing/start-agent.ts';
+import { startModelAgent } from '../../testing/start-model-agent.ts';
 
 const codeOf = (start: Promise<unknown>) => start.catch((error) => error.code ?? error.message);
 
@@ -59,6 +61,21 @@ test('a model reads the earlier turns, and a marker that a crash left without it
 
   await ended(await startTask(agent, 'say: again', { continueFromRunId: first }));
   expect(JSON.stringify(models.requests.at(-1)?.body)).toMatch(/"user".*say: walrus.*"assistant".*walrus.*say: again/);
+});
+
+test.each(PROTOCOLS)('%s: a conversation goes on after an answer, and after a turn without one', async (protocol) => {
+  const thinks: Play = ({ asked }) =>
+    JSON.stringify(asked.messages).includes('Speak') ? { text: 'Yes.' } : { thinking: 'Hm.' };
+  const { agentPlaying, startTask, ended } = await startModelAgent({ server: { plays: { thinks } } });
+  const agent = await agentPlaying('thinks', { protocol });
+  const silent = await ended(await startTask(agent, 'Think.'));
+  const first = await ended(await startTask(agent, 'Speak.', { continueFromRunId: silent.id }));
+  const second = await ended(await startTask(agent, 'Speak up.', { continueFromRunId: first.id }));
+  expect([silent, first, second].map(({ state, text }) => [state, text])).toEqual([
+    ['completed', ''],
+    ['completed', 'Yes.'],
+    ['completed', 'Yes.'],
+  ]);
 });
 
 test('a follow-up is refused when its task is not the agent’s, not finished, or not the same work', async () => {

@@ -19,9 +19,9 @@ async function withExpiredToken() {
 }
 
 /** Acts as another process would, after the tenant has answered and before the answer is saved. */
-function justBeforeTheLock(act: () => void | Promise<void>): void {
+function justBeforeTheLock(act: () => void): void {
   watchEffects(({ kind, path }) => {
-    if (kind === 'create' && path.endsWith('.auth.lock')) return act();
+    if (kind === 'create' && path.endsWith('.auth.lock')) act();
   });
 }
 
@@ -85,8 +85,7 @@ test('a renewal ahead of time may take a minute and is not repeated, but nobody 
   vi.spyOn(AbortSignal, 'timeout').mockImplementation((limitMs) =>
     limitMs < 60_000 ? AbortSignal.abort(timeIsUp) : new AbortController().signal,
   );
-  const answer = Promise.withResolvers<void>();
-  justBeforeTheLock(() => answer.promise);
+  await standIn.fault({ path: '/oauth/token', delayMs: 2000, times: 1 });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   for (const ask of [() => getAccessToken(2 * DAY), () => getAccessToken(undefined, token.access_token)]) {
     const outcome = ask().catch((failure) => failure);
@@ -96,7 +95,6 @@ test('a renewal ahead of time may take a minute and is not repeated, but nobody 
   }
   expect(await getAccessToken()).toBe(token.access_token);
 
-  answer.resolve();
   await expect.poll(readTokenFile).not.toEqual(token);
   expect(await standIn.requests({ path: '/oauth/token' })).toHaveLength(1);
 });

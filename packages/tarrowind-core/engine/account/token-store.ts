@@ -17,7 +17,7 @@ import { withTokenLock } from './token-lock.ts';
 export const USE_MARGIN_MS = 60_000;
 export const ACCOUNT_MISMATCH = 'not signed in — saved Vextal account does not match the saved token';
 
-/** How long anybody waits for a renewal. */
+/** How long anybody waits for the tenant. */
 const LONGEST_WAIT_MS = 15_000;
 /** One that is given up may have spent the refresh token, so it gets more time while the old access token serves. */
 const LONGEST_EARLY_RENEWAL_MS = 60_000;
@@ -60,7 +60,8 @@ async function validToken(need: Need): Promise<string> {
   if (meets(need, record)) return record.access_token;
   const renewal = refreshes.run(() => refresh(record, need));
   await waitAtMost(LONGEST_WAIT_MS, renewal);
-  if (refreshes.current !== renewal) return renewal;
+  // Once the tenant has answered, only the save is left, which has a limit of its own.
+  if (refreshes.current !== renewal || unsaved) return renewal;
   throw new Failure(appFailures.outage, 'access token refresh failed (it is still under way) — run `vextal login`');
 }
 

@@ -16,7 +16,8 @@ export async function checkCompletion(run: Running, turn: Turn): Promise<boolean
   if (pending.length === 0) return true;
   const text = turn.reply.text.trimEnd();
   // Mistral refuses the notice right after a tool's result. Claude and Responses refuse a reply of mere reasoning.
-  if (text || run.settings.model.protocol === 'openai-chat') run.conversation.addReply({ ...turn.reply, text });
+  if (text) run.conversation.addReply({ ...turn.reply, text });
+  else if (run.settings.model.protocol === 'openai-chat') run.conversation.addSilentReply(turn.reply);
   run.conversation.add({ role: 'user', content: notice(pending) });
   run.progress.text = '';
   return false;

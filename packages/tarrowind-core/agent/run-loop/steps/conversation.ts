@@ -32,29 +32,32 @@ export class ModelConversation {
     for (const message of opening) this.add(message);
   }
 
-  add(message: ConversationMessage, isDigested = true): void {
+  add(message: ConversationMessage): void {
     const serialised = Buffer.from((this.#messages.length > 0 ? ',' : '') + operationCanonicalJson(message));
     this.#messages.push(message);
-    if (isDigested) this.#serialised.push(serialised);
+    this.#serialised.push(serialised);
     this.#bytes += serialised.length;
   }
 
-  /** A silent one is left out of the digests: earlier versions did not send it, and their runs have to resume. */
   addReply({ text, calls, continuation }: InvocationRecord): void {
-    const reply: ConversationMessage = {
+    this.add({
       role: 'assistant',
       content: text,
       ...(calls.length > 0 && { calls }),
       ...(continuation && { continuation }),
-    };
-    this.add(reply, text !== '' || calls.length > 0);
+    });
+  }
+
+  /** Neither measured nor digested: earlier versions did not send it, and their runs have to resume. */
+  addSilentReply({ continuation }: InvocationRecord): void {
+    this.#messages.push({ role: 'assistant', content: '', ...(continuation && { continuation }) });
   }
 
   get size(): RequestSize {
-    return { bytes: this.#bytes, parts: this.#messages.length + this.#tools.length };
+    return { bytes: this.#bytes, parts: this.#serialised.length + this.#tools.length };
   }
 
-  /** The same as `operationDigest({ model, messages, tools, context, maxOutputTokens })`, without silent replies. */
+  /** The same as `operationDigest({ model, messages, tools, context, maxOutputTokens })`, but for silent replies. */
   digest(model: ModelSpec, context: ContextProvenance, maxOutputTokens: number): string {
     const hash = createHash('sha256');
     hash.update(`{"context":${operationCanonicalJson(context)},"maxOutputTokens":${maxOutputTokens},"messages":[`);

@@ -13,14 +13,14 @@ const PIPES_GRACE_MS = 500;
 export interface ProcessBounds {
   cwd: string;
   timeoutMs: number;
-  /** For both streams together. */
+  /** For both streams together. What comes after these is dropped, and the program runs on. */
   maxOutputBytes: number;
   signal?: AbortSignal | undefined;
   /** Besides the few variables that every program gets. */
   env?: NodeJS.ProcessEnv;
   /** Where the program is noted while it runs, so that `endOrphanedProcesses` finds it if the app is killed. */
   notesFolder?: string | undefined;
-  /** For a workflow's check: no system programs on its path, and it is stopped as soon as its output is over the budget. */
+  /** For a workflow's check: no system programs on its path, and a second to end by itself when it is stopped. */
   strict?: { onEnd(signal: NodeJS.Signals | null): void };
 }
 
@@ -45,10 +45,7 @@ export async function runBoundedProcess(
   const startedAt = performance.now();
   const child = start(executable, args, cwd, strict ? [] : ['/usr/bin', '/bin'], env);
   const { pid } = child;
-  const output = new SharedOutput(
-    maxOutputBytes,
-    () => strict && child.exitCode === null && !child.signalCode && stop(),
-  );
+  const output = new SharedOutput(maxOutputBytes);
   const [stdout, stderr] = [output.collect(child.stdout), output.collect(child.stderr)];
   const exited = new Promise<number | null>((resolve) => child.once('exit', resolve));
   const closed = new Promise((resolve) => child.once('close', resolve));
@@ -116,21 +113,16 @@ function start(executable: string, args: readonly string[], cwd: string, systemP
 class SharedOutput {
   truncated = false;
   #room: number;
-  readonly #onOverflow: () => void;
 
-  constructor(maxBytes: number, onOverflow: () => void) {
+  constructor(maxBytes: number) {
     this.#room = maxBytes;
-    this.#onOverflow = onOverflow;
   }
 
   collect(stream: Readable): () => string {
     const chunks: Buffer[] = [];
     stream.on('data', (chunk: Buffer) => {
       const kept = chunk.subarray(0, this.#room);
-      if (kept.length < chunk.length && !this.truncated) {
-        this.truncated = true;
-        this.#onOverflow();
-      }
+      this.truncated ||= kept.length < chunk.length;
       if (kept.length > 0) chunks.push(kept);
       this.#room -= kept.length;
     });

@@ -71,14 +71,15 @@ describe.skipIf(process.platform === 'win32')('a required check', () => {
   test.for<[string, string, string, Partial<CheckCommand>?]>([
     ['ends well', 'echo fine', 'passed'],
     ['ends badly', 'exit 3', 'failed'],
-    ['says more than it may', 'echo fine', 'failed', { maxOutputBytes: 2 }],
-    ['takes too long', 'sleep 600', 'failed', { timeoutMs: 2000 }],
+    ['says more than is kept, and ends well', 'echo fine; sleep 0.2', 'passed', { maxOutputBytes: 2 }],
+    ['talks without end', 'while echo on; do sleep 0.1; done', 'failed', { maxOutputBytes: 2, timeoutMs: 2000 }],
     ['changes its own file', 'echo >> check.sh', 'not_run'],
   ])('that %s is not run a second time', async ([, script, status, limits]) => {
     const { check, read } = await reviewed(script, limits);
     const first = await check();
     expect(first.checks).toEqual([{ check: 'tests', status, evidence_ids: first.evidence.map(({ id }) => id) }]);
-    expect(first.evidence).toHaveLength(status === 'not_run' ? 0 : 1);
+    const wasCut = first.evidence.map(({ value }) => (value as { outputLimited: boolean }).outputLimited);
+    expect(wasCut).toEqual(status === 'not_run' ? [] : [limits?.maxOutputBytes === 2]);
     expect(await check()).toEqual(first);
     expect(await read('runs')).toBe('run\n');
   });

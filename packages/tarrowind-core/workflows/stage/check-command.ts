@@ -134,7 +134,7 @@ async function run(
     timedOut,
   };
   return {
-    status: exitCode === 0 && !outputLimited && !timedOut ? 'passed' : 'failed',
+    status: exitCode === 0 && !timedOut ? 'passed' : 'failed',
     evidence: [{ id: evidenceId, kind: 'check', value }],
   };
 }

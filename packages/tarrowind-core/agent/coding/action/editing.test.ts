@@ -15,7 +15,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { linkDuring, MARKER, plantMarkers } from '../../project-files/testing/marker-tree.ts';
 import { ToolDeclined } from '../../run-loop/tool.ts';
 import { codingRun, edit, evaluate } from '../testing/coding-run.ts';
@@ -122,8 +122,28 @@ test("another agent's claim, in any worktree, keeps edits and commands off its p
   expect([textOf('src/a.js'), textOf('README.md')]).toEqual(['old', 'new']);
 });
 
+test.each([edit('src/a.js', 'old', 'new'), evaluate("fs.writeFileSync('src/a.js', 'new')")])(
+  "an approved $action waits while another task's command has the lease, unless it is stopped",
+  async (change) => {
+    const run = await codingRun();
+    const { outcomeOf, textOf } = await run.toolWith().prepare();
+    const lease = await run.leaseElsewhere();
+    const changing = outcomeOf(change);
+    await expect.poll(run.brokerActions).toHaveLength(1);
+    await run.standIn.update('editLeases', lease.id, { released: true });
+    expect([await changing, textOf('src/a.js')]).toEqual(['done', 'new']);
+
+    await run.leaseElsewhere();
+    await run.standIn.clearRequests();
+    const stopped = outcomeOf(edit('b.js', null, ''));
+    await expect.poll(run.brokerActions).toHaveLength(1);
+    run.stop.abort();
+    expect(await stopped).toMatch(/^failed/);
+  },
+);
+
 test.each([
-  ['is held by a command elsewhere', 'old', 'File ownership was not confirmed.'],
+  ['is held elsewhere for two minutes', 'old', 'File ownership was not confirmed.'],
   ['is forgotten before the write', 'old', 'File ownership was not confirmed.'],
   ['cannot be asked for', 'old', ''],
   ['sees the file change', 'by hand', 'The file changed;'],
@@ -137,9 +157,10 @@ test.each([
   identity.api = {
     async editBroker(...request) {
       requests++;
-      if (trouble.includes('elsewhere')) {
-        const lease = { project_id: identity.projectId, session_id: 'other', expires_at: Date.now() + 120_000 };
-        await standIn.seed('editLeases', { ...lease, path: '**' });
+      if (trouble.includes('elsewhere') && requests === 1) await run.leaseElsewhere();
+      if (trouble.includes('elsewhere') && requests === 2) {
+        const later = performance.now() + 120_000;
+        vi.spyOn(performance, 'now').mockReturnValue(later);
       }
       if (trouble.includes('asked')) await standIn.fault({ path: '/edit-guard', drop: true });
       if (trouble.includes('change')) writeFiles(root, { 'src/a.js': 'by hand' });

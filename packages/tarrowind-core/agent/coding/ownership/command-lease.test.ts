@@ -55,6 +55,7 @@ test.each([
 
 test.each([
   ['gives another id', () => ({ intent_id: randomUUID() })],
+  ['finds the lease taken', () => ({ acquired: false })],
   ['fails', () => Promise.reject(new Error('No network'))],
   ['never comes', () => new Promise<object>(() => {})],
 ])('a renewal that %s stops the command', async (_, twist) => {

@@ -10,7 +10,7 @@ import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { ToolDeclined } from '../../run-loop/tool.ts';
 import type { AgentStore } from '../../store/agent-store.ts';
 import type { ChangeResult, CodingClaim } from './coding-claim.ts';
-import { type CodingIdentity, EditBroker, REPLY_WITHIN_MS } from './edit-broker.ts';
+import { type CodingIdentity, EditBroker, onceFree, REPLY_WITHIN_MS } from './edit-broker.ts';
 import { type ReviewedCommand, verifyReviewedCommand } from './reviewed-command.ts';
 
 const RENEW_AFTER_MS = 5000;
@@ -71,7 +71,7 @@ class CommandLease implements CodingClaim {
 
   async acquire(): Promise<void> {
     await this.#writeReceipt('preparing');
-    await this.#confirmUnused();
+    await onceFree(() => this.#confirmUnused(), this.processSignal);
     await this.#writeReceipt('acquired');
   }
 
@@ -136,9 +136,7 @@ class CommandLease implements CodingClaim {
   async #confirm(): Promise<void> {
     await this.#checkCaller();
     if (!this.#isOpen) throw new Error('Command lease is closed.');
-    if (!(await this.#bounded(() => this.#broker.prepareRepository(this.#identity, this.#commandHash)))) {
-      throw new Error('Project-wide command ownership was not confirmed. The server may need an update.');
-    }
+    await this.#bounded(() => this.#broker.prepareRepository(this.#identity, this.#commandHash));
     await this.#checkCaller();
     this.assertCurrent();
   }

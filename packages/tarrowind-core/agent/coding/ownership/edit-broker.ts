@@ -1,4 +1,7 @@
-/** What we ask of the service's edit broker, and which replies count as a yes. Any other reply is a no. */
+/**
+ * What we ask of the service's edit broker, and which replies count as a yes. Any other reply is a no. Only when it says
+ * that somebody else has the lease do we ask again.
+ */
 import { arch, hostname, platform } from 'node:os';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
@@ -7,6 +10,7 @@ import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { ApiClient } from '../../../engine/api/client.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
+import { type RetryPolicy, withRetry } from '../../retry.ts';
 import { ToolDeclined } from '../../run-loop/tool.ts';
 import { EVERY_PATH } from './coding-claim.ts';
 
@@ -14,6 +18,8 @@ const LEASE_SECONDS = 120;
 /** Counted from the sending of the request, with room left for the change itself. */
 const TRUSTED_FOR_MS = 100_000;
 export const REPLY_WITHIN_MS = 10_000;
+/** A command takes two minutes at most, and a lease that nobody gives back lasts as long. */
+const UNTIL_FREE: RetryPolicy = { delaysMs: [1000, 2000, ...Array<number>(39).fill(3000)], totalMs: 120_000 };
 
 export interface CodingIdentity extends Pick<FolderIdentity, 'accountId' | 'projectId' | 'subject' | 'captureMode'> {
   api: Pick<ApiClient, 'editBroker'>;
@@ -32,6 +38,14 @@ export interface EditIntent {
   proposed_hash: string;
   intent_hash: string;
   ranges: [];
+}
+
+/** Somebody else has the lease. We have none then, and nothing was begun. */
+class LeaseTaken extends Error {}
+
+/** Takes a first lease, if need be when whoever has it has given it back. */
+export function onceFree(take: () => Promise<void>, signal: AbortSignal): Promise<void> {
+  return withRetry(take, { policy: UNTIL_FREE, signal, isRetryable: (failure) => failure instanceof LeaseTaken });
 }
 
 /** The conversation with the broker about one operation. Each request goes out once, for the identity given with it. */
@@ -58,25 +72,27 @@ export class EditBroker {
     return performance.now() - this.#confirmedAskAt <= TRUSTED_FOR_MS;
   }
 
-  /** Takes or renews the lease on one file. */
-  prepareFile(identity: CodingIdentity, intent: EditIntent): Promise<boolean> {
-    return this.#prepare(identity, 'prepare', { intents: [intent] }, ({ prepared }) => {
+  /** Takes or renews the lease on one file, or fails. */
+  prepareFile(identity: CodingIdentity, intent: EditIntent): Promise<void> {
+    const unconfirmed = 'File ownership was not confirmed.';
+    return this.#prepare(identity, 'prepare', { intents: [intent] }, unconfirmed, ({ prepared }) => {
       const [lease] = Array.isArray(prepared) && prepared.length === 1 ? prepared : [];
-      return isRecord(lease) && lease.acquired === true && lease.path === intent.path && lease.intent_id;
+      return isRecord(lease) && lease.path === intent.path ? lease : undefined;
     });
   }
 
-  /** Takes or renews the lease on the whole project. Declines one whose end can't be right. */
-  prepareRepository(identity: CodingIdentity, commandHash: string): Promise<boolean> {
+  /** Takes or renews the lease on the whole project, or fails. Declines one whose end can't be right. */
+  prepareRepository(identity: CodingIdentity, commandHash: string): Promise<void> {
     const fields = { command_hash: commandHash, expected_intent_id: this.intentId };
-    return this.#prepare(identity, 'prepare_repository', fields, ({ repository: lease }) => {
-      if (!isRecord(lease) || lease.protocol !== 1 || lease.scope !== 'project' || lease.acquired !== true) return;
+    const unconfirmed = 'Project-wide command ownership was not confirmed.';
+    const orOutdated = `${unconfirmed} The server may need an update.`;
+    return this.#prepare(identity, 'prepare_repository', fields, orOutdated, ({ repository: lease }) => {
+      if (!isRecord(lease) || lease.protocol !== 1 || lease.scope !== 'project') return;
+      if (lease.acquired !== true) return lease;
       const lastsMs = typeof lease.expires_at === 'string' ? Date.parse(lease.expires_at) - serviceNow() : Number.NaN;
       if (Number.isNaN(lastsMs) || !isUuid(lease.intent_id)) return;
-      if (lastsMs < 30_000 || lastsMs > 130_000) {
-        throw new ToolDeclined(`Project-wide command ownership was not confirmed. ${appFailures.wrongClock}`);
-      }
-      return lease.intent_id;
+      if (lastsMs < 30_000 || lastsMs > 130_000) throw new ToolDeclined(`${unconfirmed} ${appFailures.wrongClock}`);
+      return lease;
     });
   }
 
@@ -103,16 +119,17 @@ export class EditBroker {
     identity: CodingIdentity,
     action: string,
     fields: object,
-    grantedId: (reply: Record<string, unknown>) => unknown,
-  ): Promise<boolean> {
+    unconfirmed: string,
+    leaseIn: (reply: Record<string, unknown>) => Record<string, unknown> | undefined,
+  ): Promise<void> {
     const askedAt = performance.now();
-    const id = grantedId(await this.#send(identity, action, { ...this.#wish, ...fields }));
+    const { acquired, intent_id: id } = leaseIn(await this.#send(identity, action, { ...this.#wish, ...fields })) ?? {};
+    if (acquired === false && !this.intentId) throw new LeaseTaken(unconfirmed);
     // Under another id it is a new lease: somebody else may have had the files in between.
-    const isOurs = typeof id === 'string' && id !== '' && id === (this.intentId ?? id);
-    if (!isOurs || performance.now() - askedAt > REPLY_WITHIN_MS) return false;
+    const isOurs = acquired === true && typeof id === 'string' && id !== '' && id === (this.intentId ?? id);
+    if (!isOurs || performance.now() - askedAt > REPLY_WITHIN_MS) throw new Error(unconfirmed);
     this.intentId = id;
     this.#confirmedAskAt = askedAt;
-    return true;
   }
 
   async #send({ api, accountId }: CodingIdentity, action: string, fields: object): Promise<Record<string, unknown>> {

@@ -2,7 +2,7 @@
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { CodingClaim } from './coding-claim.ts';
 import type { LeaseHost } from './command-lease.ts';
-import { type CodingIdentity, EditBroker, type EditIntent, type LeasedFolder } from './edit-broker.ts';
+import { type CodingIdentity, EditBroker, type EditIntent, type LeasedFolder, onceFree } from './edit-broker.ts';
 
 export interface FileEdit {
   path: string;
@@ -44,14 +44,14 @@ export async function acquireEditOwnership(order: EditLeaseOrder): Promise<Codin
     await order.checkFolder();
     identity = await order.current();
     signal.throwIfAborted();
-    if (!(await broker.prepareFile(identity, intent))) throw new Error('File ownership was not confirmed.');
+    await broker.prepareFile(identity, intent);
     identity = await order.current();
     await order.checkClaims();
     assertCurrent();
   }
 
   await writeReceipt('preparing');
-  await confirm();
+  await onceFree(confirm, signal);
   await writeReceipt('acquired', { intentId: broker.intentId });
   return {
     assertCurrent,

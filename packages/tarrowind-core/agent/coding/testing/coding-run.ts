@@ -68,9 +68,17 @@ export async function codingRun(files: FolderContents = { 'src/a.js': 'old' }) {
     return { tool, act, outcomeOf, prepare };
   }
 
+  /** As a command of another task has it. */
+  const leaseElsewhere = () =>
+    standIn.seed('editLeases', {
+      project_id: projectId,
+      session_id: 'other',
+      path: '**',
+      expires_at: Date.now() + 120_000,
+    });
   const brokerActions = async () =>
     (await standIn.requests({ path: '/edit-guard' })).map(({ body }) => (body as { action: string }).action);
-  return { ...options, standIn, identity, user, runtime, stop, toolWith, brokerActions };
+  return { ...options, standIn, identity, user, runtime, stop, toolWith, leaseElsewhere, brokerActions };
 }
 
 export function edit(path: string, before: string | null, content: string): CodingAction {

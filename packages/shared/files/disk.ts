@@ -165,6 +165,12 @@ export async function link(existing: string, path: string): Promise<void> {
   await fs.link(existing, path);
 }
 
+/** Makes a symbolic link at a path where nothing is yet. */
+export async function linkTo(target: string, path: string): Promise<void> {
+  await announce('link', path);
+  await fs.symlink(target, path);
+}
+
 export function unlink(path: string, mayRetry?: MayRetry): Promise<boolean> {
   const change = async () => {
     await announce('unlink', path);

@@ -1,3 +1,5 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import type { Play } from '@tarrowind/stand-ins/models/reply.ts';
@@ -6,7 +8,7 @@ import { expect, test } from 'vitest';
 import { git } from '../../agent/coding/testing/repository.ts';
 import type { FolderStatus } from '../../devices/device-service/workflow-roles.ts';
 import { SHORTENED_NOTICE } from '../results/fit-result.ts';
-import { type RoleOrder, startWorkflows } from '../testing/start-workflows.ts';
+import { type RoleOrder, type StartedWorkflows, startWorkflows } from '../testing/start-workflows.ts';
 
 const PASSING = "import test from 'node:test';\ntest('the sum is right', () => {});\n";
 const WITH_CHECK: RoleOrder = {
@@ -37,8 +39,23 @@ test.each(['model', ...codingCliIds] as const)(
   },
 );
 
+type Role = Awaited<ReturnType<StartedWorkflows['approveRole']>>;
+
+/** What a stage delivers if the user allows all that it asks for. */
+async function resultOf({ phone, roleStatusWhen, answer }: StartedWorkflows, role: Role, task: string) {
+  const stage = await phone.startStage(role, { task });
+  const needsUs = ({ activity: [now] }: FolderStatus) =>
+    now?.handoffId === stage.handoffId && (now.needsLocalApproval || now.phase === 'completed');
+  for (;;) {
+    const { task: run, phase } = (await roleStatusWhen(role.approvalId, needsUs)).activity[0]!;
+    if (phase === 'completed') return stage.result();
+    await answer(run!.runId, 'allow');
+  }
+}
+
 test('a check is really run, but not after the agent has edited it', async () => {
-  const { approveRole, phone, cwd, roleStatusWhen, answer } = await startWorkflows();
+  const computer = await startWorkflows();
+  const { approveRole, phone, cwd } = computer;
   writeFiles(cwd, { 'sum.test.mjs': PASSING });
   for (const words of [['init'], ['add', '--all'], ['commit', '-m', 'Begin']]) git(cwd, ...words);
   const role = await approveRole(WITH_CHECK);
@@ -47,15 +64,29 @@ test('a check is really run, but not after the agent has edited it', async () =>
   expect(untouched).toMatchObject({ checks: [{ check: 'Sums', status: 'passed' }], output: { passed: true } });
   expect(JSON.stringify(untouched.evidence)).toContain('the sum is right');
 
-  const stage = await phone.startStage(role, { task: 'write: sum.test.mjs = // Nothing can fail now.' });
-  const needsUs = ({ activity: [now] }: FolderStatus) =>
-    now?.handoffId === stage.handoffId && (now.needsLocalApproval || now.phase === 'completed');
-  for (;;) {
-    const { task, phase } = (await roleStatusWhen(role.approvalId, needsUs)).activity[0]!;
-    if (phase === 'completed') break;
-    await answer(task!.runId, 'allow');
-  }
-  expect(await stage.result()).toMatchObject({ checks: [{ status: 'not_run' }], output: { passed: false } });
+  const edited = await resultOf(computer, role, 'write: sum.test.mjs = // Nothing can fail now.');
+  expect(edited).toMatchObject({ checks: [{ status: 'not_run' }], output: { passed: false } });
+});
+
+test('after an edit, a check finds the installed packages, and judges what was edited', async () => {
+  const computer = await startWorkflows();
+  const { approveRole, cwd } = computer;
+  writeFiles(cwd, {
+    'package.json': '{ "workspaces": ["tax"] }',
+    'tax/package.json': '{ "name": "@kiosk/tax" }',
+    'tax/index.js': 'module.exports = 20;',
+    'price.test.cjs': "require('node:assert').equal(require('money') + require('@kiosk/tax'), 120);",
+  });
+  for (const words of [['init'], ['add', '--all'], ['commit', '-m', 'Begin']]) git(cwd, ...words);
+  writeFiles(cwd, { 'node_modules/money/index.js': 'module.exports = 100;' });
+  mkdirSync(join(cwd, 'node_modules/@kiosk'));
+  symlinkSync('../../tax', join(cwd, 'node_modules/@kiosk/tax'));
+  const commandFiles = [{ check: 'Prices', file: 'price.test.cjs' }];
+  const role = await approveRole({ persona: { checks: ['Prices'] }, commandFiles });
+
+  const { checks, evidence } = await resultOf(computer, role, 'write: tax/index.js = module.exports = 7;');
+  expect(checks).toMatchObject([{ status: 'failed' }]);
+  expect(JSON.stringify(evidence)).toContain('107 == 120');
 });
 
 test('a check that fails is delivered as failed', async () => {

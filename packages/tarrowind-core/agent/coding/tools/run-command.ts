@@ -1,5 +1,6 @@
 import { ToolRefusal } from '../../run-loop/tool.ts';
 import { runBoundedProcess } from '../bounded-process.ts';
+import { withLentPackages } from '../lent-packages.ts';
 import { EVERY_PATH } from '../ownership/coding-claim.ts';
 import { defineStrictTool, isTextUpTo, strictFields, strictObjectSchema } from './strict-tool.ts';
 import { requirePermission, type ToolAccess, withCodingClaim } from './tool-access.ts';
@@ -40,11 +41,14 @@ export function runCommandTool(access: ToolAccess, { allowedExecutables, ...limi
       return withCodingClaim(access, [EVERY_PATH], call, async (claim) => {
         await claim.beforeWrite?.();
         claim.assertCurrent?.();
-        const outcome = await runBoundedProcess(input.executable, input.args, {
-          ...limits,
-          cwd: access.workspace.root,
-          signal: AbortSignal.any([call.signal, claim.processSignal ?? call.signal]),
-        });
+        const run = () =>
+          runBoundedProcess(input.executable, input.args, {
+            ...limits,
+            cwd: access.workspace.root,
+            signal: AbortSignal.any([call.signal, claim.processSignal ?? call.signal]),
+          });
+        // Other commands may install packages, which are then the worktree's own.
+        const outcome = await (input.args[0] === '--test' ? withLentPackages(access.workspace, run) : run());
         if (outcome.timedOut) {
           throw new Error('The command timed out and was stopped. Reconcile its possible effects before retrying.');
         }

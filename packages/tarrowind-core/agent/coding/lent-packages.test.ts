@@ -1,0 +1,184 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { pictureOf } from '@tarrowind/shared/testing/folder-picture.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { expect, test } from 'vitest';
+import { withLentPackages } from './lent-packages.ts';
+import { codingRun, edit, evaluate } from './testing/coding-run.ts';
+import { git, repositoryWith } from './testing/repository.ts';
+
+const PRICE_TEST = 'packages/shop/price.test.cjs';
+const PRICE_TEST_TEXT = `
+  const { execFileSync } = require('node:child_process');
+  const { mkdirSync, writeFileSync } = require('node:fs');
+  const { join } = require('node:path');
+  console.log('price', require('money') + require('@kiosk/tax'));
+  console.log('program', String(execFileSync(...PROGRAM, { cwd: __dirname })));
+  mkdirSync(join(__dirname, '../../node_modules/.cache'));
+  writeFileSync(join(__dirname, '../../node_modules/.cache/prices'), '');
+  execFileSync('git', ['add', '--all', '../..'], { cwd: __dirname });`;
+/** Nothing in it keeps Git from taking in what is installed. */
+const MONOREPO = {
+  'package.json': '{ "workspaces": ["packages/*"] }',
+  'packages/tax/package.json': '{ "name": "@kiosk/tax" }',
+  'packages/tax/index.js': 'console.log(module.exports = 20)',
+  'packages/shop/package.json': '{ "name": "@kiosk/shop" }',
+};
+
+function link(folder: string, links: Record<string, string>): void {
+  for (const [path, target] of Object.entries(links)) {
+    mkdirSync(join(folder, path, '..'), { recursive: true });
+    symlinkSync(target, join(folder, path));
+  }
+}
+
+const INSTALLERS = {
+  npm(repository: string) {
+    writeFiles(repository, {
+      'node_modules/.package-lock.json': '{}',
+      'node_modules/money/index.js': "module.exports = require('coins');",
+      'node_modules/coins/index.js': 'module.exports = 100;',
+      'node_modules/.cache/old': '',
+    });
+    link(repository, {
+      'node_modules/@kiosk/tax': '../../packages/tax',
+      'node_modules/.bin/tax': '../@kiosk/tax/index.js',
+    });
+  },
+  pnpm(repository: string) {
+    const store = 'node_modules/.pnpm/money@1.0.0/node_modules';
+    writeFiles(repository, {
+      'node_modules/.modules.yaml': '',
+      [`${store}/money/index.js`]: "module.exports = require('coins');",
+      'node_modules/.pnpm/coins@1.0.0/node_modules/coins/index.js': 'module.exports = 100;',
+      'packages/shop/node_modules/.bin/tax': 'exec node "$(dirname "$0")/../@kiosk/tax/index.js"',
+    });
+    link(repository, {
+      [`${store}/coins`]: '../../coins@1.0.0/node_modules/coins',
+      'packages/shop/node_modules/money': `../../../${store}/money`,
+      'packages/shop/node_modules/@kiosk/tax': '../../../tax',
+    });
+  },
+};
+
+test.each([
+  ['npm', "'node', ['../../node_modules/.bin/tax']"],
+  ['pnpm', "'sh', ['node_modules/.bin/tax']"],
+] as const)(
+  'a model’s test finds what %s has installed, judges the edited package, and leaves nothing',
+  async (installer, program) => {
+    const run = await codingRun({ ...MONOREPO, [PRICE_TEST]: PRICE_TEST_TEXT.replace('...PROGRAM', program) });
+    INSTALLERS[installer](run.repository);
+    const checkout = pictureOf(run.repository, /^\.git/);
+    const { act, root } = await run.toolWith().prepare();
+    await act(edit('packages/tax/index.js', MONOREPO['packages/tax/index.js'], 'console.log(module.exports = 7)'));
+
+    expect(await act({ action: 'command', args: ['--test', PRICE_TEST], files: [PRICE_TEST] })).toMatchObject({
+      exitCode: 0,
+      stdout: expect.stringMatching(/price 107\n(.*\n)*program 7\n/),
+    });
+    expect(git(root, 'status', '--short', '--ignored')).toBe('M  packages/tax/index.js');
+    expect(readdirSync(run.parentDirectory)).toHaveLength(1);
+    expect(pictureOf(run.repository, /^\.git/)).toEqual(checkout);
+  },
+);
+
+/** With packages in the checkout that no Git ignores, and a worktree beside it. */
+function besideCheckout(folder = temporaryFolder()) {
+  const repository = repositoryWith(folder, MONOREPO);
+  const root = join(folder, 'trees/worktree');
+  git(repository, 'worktree', 'add', '--detach', root);
+  for (const place of ['', 'packages/shop/']) writeFiles(repository, { [`${place}node_modules/money/index.js`]: '' });
+  return { repository, root };
+}
+
+test.each<[string, (root: string, elsewhere: string) => void]>([
+  ['packages of its own', (root) => writeFiles(root, { 'node_modules/own/index.js': '' })],
+  ['a link in their place', (root, elsewhere) => symlinkSync(elsewhere, join(root, 'node_modules'))],
+  ['a link that leads nowhere', (root) => symlinkSync('/nowhere', join(root, 'node_modules'))],
+  [
+    'a link in place of a package',
+    (root, elsewhere) => {
+      rmSync(join(root, 'packages/shop'), { recursive: true });
+      symlinkSync(elsewhere, join(root, 'packages/shop'));
+    },
+  ],
+])('a worktree keeps %s, and nothing is changed where links lead', async (_, layOut) => {
+  const worktree = besideCheckout();
+  const elsewhere = temporaryFolder();
+  writeFiles(elsewhere, { 'package.json': '{}', 'mine/index.js': '' });
+  layOut(worktree.root, elsewhere);
+  const picture = () => [worktree.root, worktree.repository, elsewhere].map((folder) => pictureOf(folder, /^\.git/));
+  const before = picture();
+  await withLentPackages(worktree, async () => {
+    expect(pictureOf(elsewhere)).toEqual(before[2]);
+    for (const place of ['node_modules', 'packages/shop/node_modules']) {
+      const lent = join(worktree.root, place);
+      if (existsSync(join(lent, 'money'))) symlinkSync(elsewhere, join(lent, 'linked-by-the-test'));
+    }
+  });
+  expect(picture()).toEqual(before);
+});
+
+test('of two tests at once in one worktree, the first to end leaves the other its packages', async () => {
+  const worktree = besideCheckout();
+  const money = join(worktree.root, 'node_modules/money/index.js');
+  const ends = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const tests = ends.map(({ promise }) => withLentPackages(worktree, () => promise));
+  await expect.poll(() => existsSync(money)).toBe(true);
+  ends[0]!.resolve();
+  await tests[0];
+  expect(existsSync(money)).toBe(true);
+  ends[1]!.resolve();
+  await tests[1];
+  expect(readdirSync(worktree.root)).not.toContain('node_modules');
+});
+
+test('wherever a kill cuts a loan off, Git sees none of it, and the next one is whole and goes again', async () => {
+  const worktreeIn = (folder: string) => ({
+    repository: join(folder, 'repository'),
+    root: join(folder, 'trees/worktree'),
+  });
+  await crashAtEveryEffect({
+    prepare(folder) {
+      besideCheckout(folder);
+      rmSync(join(folder, 'repository/packages/shop/node_modules'), { recursive: true });
+    },
+    work: (folder) => withLentPackages(worktreeIn(folder), async () => {}),
+    async recover(folder) {
+      const worktree = worktreeIn(folder);
+      expect(git(worktree.root, 'status', '--short', '--untracked-files=all')).toBe('');
+      await withLentPackages(worktree, async () => {
+        expect(readdirSync(join(worktree.root, 'node_modules'))).toContain('money');
+      });
+    },
+    samplePairs: true,
+    pairStride: 4,
+    outcome: (folder) => Object.keys(readFiles(join(folder, 'trees'))),
+  });
+});
+
+test('what an app that was killed in a test has left is gone before the next task works in that folder', async () => {
+  const run = await codingRun(MONOREPO);
+  INSTALLERS.npm(run.repository);
+  const { record, root } = await run.toolWith().prepare();
+  const code = `import { withLentPackages } from '${new URL('lent-packages.ts', import.meta.url)}';
+    const test = () => new Promise(() => setInterval(console.log, 100, 'at work'));
+    await withLentPackages(${JSON.stringify(record)}, test);`;
+  const app = spawn(process.execPath, ['--input-type=module', '-e', code]);
+  await once(app.stdout, 'data');
+  app.kill('SIGKILL');
+  await once(app, 'exit');
+  expect(readdirSync(root)).toContain('node_modules');
+  git(root, 'add', '--all');
+  expect(git(root, 'status', '--short')).toBe('');
+
+  const { act } = await run.toolWith({ runId: 'next', previous: record }).prepare();
+  expect(await act(evaluate("console.log(require('fs').readdirSync('.').join())"))).toMatchObject({
+    stdout: '.git,package.json,packages\n',
+  });
+});

@@ -9,7 +9,6 @@ import { linkTo, makeFolder, rename } from '@tarrowind/shared/files/disk.ts';
 import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { isCanonical } from '../project-files/open-inside.ts';
@@ -52,48 +51,47 @@ export function takeBackPackages(root: string): Promise<void> {
 const workshopOf = (root: string) => `${root}.lent`;
 
 /** The root, and each package that the repository itself holds. */
-async function packageFolders(root: string): Promise<Set<string>> {
+async function packageFolders(root: string): Promise<string[]> {
   const patterns = [':(glob)**/package.json', ':(exclude,glob)**/node_modules/**'];
   const files = await readGitOutput(root, ['ls-files', '-z', '--with-tree=HEAD', '--', ...patterns]);
-  return new Set(['.', ...files.split('\0').filter(Boolean).map(dirname)]);
+  return ['.', ...files.split('\0').filter(Boolean).map(dirname)];
 }
 
 async function lend(repository: string, root: string): Promise<void> {
   const folders = await packageFolders(root);
   await takeBack(root, folders);
   await assertDriveAnswers(repository);
-  for (const folder of folders) {
-    const installed = join(repository, folder, 'node_modules');
-    const place = join(root, folder, 'node_modules');
-    if ((await isMissing(installed)) || !(await isInPlace(dirname(place))) || (await linkStatus(place))) continue;
-    const workshop = workshopOf(root);
-    await linkPackages(installed, workshop, (path) => {
-      // The model may have edited it.
-      const own = posixRelative(repository, path) || '.';
-      return folders.has(own) ? join(root, own) : undefined;
-    });
+  const workshop = workshopOf(root);
+  const copies = new Map(folders.map((folder) => [join(repository, folder), join(root, folder)]));
+  for (const [original, copy] of copies) {
+    const [installed, place] = [join(original, 'node_modules'), join(copy, 'node_modules')];
+    if ((await isMissing(installed)) || !(await isInPlace(copy)) || (await linkStatus(place))) continue;
+    await linkPackages(installed, workshop, copies);
     await writeFlushedFile(join(workshop, '.gitignore'), MARK);
     await rename(workshop, place);
   }
 }
 
-/** Each by itself, and nothing that programs write to: lists of what is installed, caches. */
-async function linkPackages(from: string, to: string, ownPlace: (path: string) => string | undefined): Promise<void> {
+/**
+ * Links each package by itself, and one of the repository to its copy, which the model may have edited. Leaves out what
+ * programs write to: caches, and lists of what is installed.
+ */
+async function linkPackages(from: string, to: string, copies: Map<string, string>): Promise<void> {
   await makeFolder(to);
   const isBin = basename(from) === '.bin';
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const { name } = entry;
     const [path, link] = [join(from, name), join(to, name)];
-    if (name === '.bin' || (name.startsWith('@') && entry.isDirectory())) await linkPackages(path, link, ownPlace);
+    if (name === '.bin' || (name.startsWith('@') && entry.isDirectory())) await linkPackages(path, link, copies);
     else if (isBin || !(entry.isFile() || name.startsWith('.'))) {
       const target = entry.isSymbolicLink() ? await readlink(path) : path;
-      // A program's link leads through its package's.
-      await linkTo(isBin ? target : (ownPlace(resolve(from, target)) ?? path), link);
+      // A program's own link leads through that of its package.
+      await linkTo(isBin ? target : (copies.get(resolve(from, target)) ?? path), link);
     }
   }
 }
 
-async function takeBack(root: string, folders: Set<string>): Promise<void> {
+async function takeBack(root: string, folders: string[]): Promise<void> {
   const workshop = workshopOf(root);
   await removeTree(workshop);
   for (const folder of folders) {

@@ -22,7 +22,7 @@ const TRAY_INVENTORY_MS = 300_000;
 
 /** The periods that the services are meant to keep, in seconds. */
 const PERIODS = {
-  'ping of the change feed': 25,
+  'heartbeat of the change feed': 25,
   'watch for a wake': 30,
   'contract pass': 30,
   'sync tick': 60,

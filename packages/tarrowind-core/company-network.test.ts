@@ -65,7 +65,14 @@ describe.runIf(process.platform === 'linux')('a company with certificates of its
     const client = new RealtimeClient(feed.supabase_url, feed.supabase_anon_key);
     onTestFinished(() => client.disconnect());
     client.setAuth(access_token);
-    const join = () => new Promise<ChannelStatus>((heard) => client.channel('plans').subscribe(heard));
+    const plans = { event: '*', schema: 'public', table: 'plans' } as const;
+    const join = () =>
+      new Promise<ChannelStatus>((heard) => {
+        client
+          .channel('plans')
+          .onChange(plans, () => {})
+          .subscribe(heard);
+      });
     const create = (name: string) =>
       serviceFetch(`${buildSettings.apiBaseUrl}/projects`, {
         method: 'POST',

@@ -4,16 +4,19 @@ import { standInRoute } from '@tarrowind/shared/network/address-map.ts';
 import { agentFor } from '@tarrowind/shared/network/connection-pool.ts';
 import { learnIssuer } from '@tarrowind/shared/network/system-trust.ts';
 import type { WebSocket } from 'ws';
-import { type ClientMessage, FEED_PATH, KEY_HEADER, type ServerMessage } from './protocol.ts';
+import { FEED_PATH, FEED_VERSION, type FeedFrame } from './protocol.ts';
 
 export interface FeedListener {
-  onMessage(message: ServerMessage): void;
+  onFrame(frame: FeedFrame): void;
   /** The socket could not be opened or has died. Called at most once, and not after `close`. */
   onLost(): void;
 }
 
+/** The server closes a socket that says nothing for a minute. */
 const HEARTBEAT_MS = 25_000;
-const MAX_MESSAGE_BYTES = 1024 * 1024;
+const HEARTBEAT: FeedFrame = [null, 'heartbeat', 'phoenix', 'heartbeat', {}];
+/** A change brings its whole row, of which the server leaves out long texts from 1 MB on. */
+const MAX_FRAME_BYTES = 4 * 1024 * 1024;
 
 /** One connection to the feed, from opening to its end. It never keeps the process alive once it is open. */
 export class FeedSocket {
@@ -29,8 +32,8 @@ export class FeedSocket {
   }
 
   /** Sends now, or in order as soon as the socket is open. */
-  send(message: ClientMessage): void {
-    const text = JSON.stringify(message);
+  send(frame: FeedFrame): void {
+    const text = JSON.stringify(frame);
     const socket = this.#socket;
     if (socket && socket.readyState === socket.OPEN) socket.send(text);
     else this.#unsent.push(text);
@@ -48,14 +51,15 @@ export class FeedSocket {
     const { WebSocket } = await import('ws');
     if (this.#ended) return;
     const route = standInRoute(url);
-    const headers = { host: url.host, [KEY_HEADER]: key };
+    url.search = `${new URLSearchParams({ apikey: key, vsn: FEED_VERSION })}`;
+    const headers = { host: url.host };
     if (route) url.host = `${route.host}:${route.port}`;
     const socket = new WebSocket(url, {
       ...route,
       agent: agentFor('https:'),
       headers,
       perMessageDeflate: false,
-      maxPayload: MAX_MESSAGE_BYTES,
+      maxPayload: MAX_FRAME_BYTES,
       rejectUnauthorized: true,
     });
     this.#socket = socket;
@@ -66,8 +70,8 @@ export class FeedSocket {
       this.#beat(socket);
     });
     socket.on('message', (data) => {
-      const message = parseJson(data.toString());
-      if (!this.#ended && isServerMessage(message)) this.#listener.onMessage(message);
+      const frame = parseJson(data.toString());
+      if (!this.#ended && isFrame(frame)) this.#listener.onFrame(frame);
     });
     socket.on('error', (failure) => {
       // What it learns serves the next connection.
@@ -77,16 +81,16 @@ export class FeedSocket {
     socket.on('close', () => this.#lose());
   }
 
-  /** A connection that a sleep or a router cut says nothing; only an unanswered ping shows it. */
+  /** A connection that a sleep or a router cut says nothing; only an unanswered heartbeat shows it. */
   #beat(socket: WebSocket): void {
     let answered = true;
-    socket.on('pong', () => {
+    socket.on('message', () => {
       answered = true;
     });
     this.#heartbeat = setInterval(() => {
       if (!answered) return this.#lose();
       answered = false;
-      socket.ping();
+      this.send(HEARTBEAT);
     }, HEARTBEAT_MS).unref();
   }
 
@@ -97,9 +101,8 @@ export class FeedSocket {
   }
 }
 
-function isServerMessage(value: unknown): value is ServerMessage {
-  if (!isRecord(value) || typeof value.ref !== 'number') return false;
-  if (value.type === 'status') return typeof value.status === 'string';
-  if (value.type === 'change') return typeof value.index === 'number' && isRecord(value.change);
-  return value.type === 'system' && isRecord(value.event);
+function isFrame(value: unknown): value is FeedFrame {
+  if (!Array.isArray(value)) return false;
+  const [, , topic, event, payload] = value;
+  return typeof topic === 'string' && isRecord(payload) && (event !== 'postgres_changes' || isRecord(payload.data));
 }

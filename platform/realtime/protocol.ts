@@ -1,39 +1,37 @@
-/** The change feed's messages: one JSON object a WebSocket frame. `ref` names one channel on one socket. */
+/** The frames of Supabase's Realtime in version 2.0.0, as far as changes of tables need them. */
 
-export const FEED_PATH = '/feed';
+export const FEED_PATH = '/realtime/v1/websocket';
+export const FEED_VERSION = '2.0.0';
 
-/** The header of the opening request that carries the feed's public client key. */
-export const KEY_HEADER = 'apikey';
+/** `joinRef` is the `ref` of the "phx_join" that began the channel. A change names none, only its topic. */
+export type FeedFrame = [
+  joinRef: string | null,
+  ref: string | null,
+  topic: string,
+  event: string,
+  payload: Record<string, unknown>,
+];
 
 export type ChannelStatus = 'SUBSCRIBED' | 'CHANNEL_ERROR' | 'TIMED_OUT' | 'CLOSED';
 
 export interface ChangeFilter {
-  event: '*' | Change['event'];
+  event: '*' | Change['type'];
   schema: string;
   table: string;
   /** Of the form "account_id=eq.<value>". */
   filter?: string | undefined;
 }
 
-/** Says that a row changed, not how: the listener asks the API. */
+/**
+ * A changed row, which only those hear of who may read it. Of a deleted one everybody hears who listens to its table
+ * without a filter, and nobody else.
+ */
 export interface Change {
-  event: 'INSERT' | 'UPDATE' | 'DELETE';
-  table: string;
-  id: string;
+  type: 'INSERT' | 'UPDATE' | 'DELETE';
+  record?: Record<string, unknown>;
 }
 
 export interface SystemEvent {
   status: 'ok' | 'error';
   message?: string;
 }
-
-export type ClientMessage =
-  | { type: 'join'; ref: number; name: string; changes: ChangeFilter[]; token: string }
-  | { type: 'leave'; ref: number }
-  | { type: 'token'; token: string };
-
-export type ServerMessage =
-  | { type: 'status'; ref: number; status: ChannelStatus }
-  /** `index` is the place of the matching filter in the join's `changes`. */
-  | { type: 'change'; ref: number; index: number; change: Change }
-  | { type: 'system'; ref: number; event: SystemEvent };

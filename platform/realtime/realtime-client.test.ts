@@ -4,6 +4,7 @@ import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { apiCaller } from '@tarrowind/stand-ins/service/testing/api-caller.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
 import { RealtimeClient } from './realtime-client.ts';
 
 async function setUp() {
@@ -20,7 +21,9 @@ function join(client: RealtimeClient, table: string, filter?: string) {
   const heard: string[] = [];
   const channel = client
     .channel(table)
-    .onChange({ event: '*', schema: 'public', table, filter }, ({ event, id }) => heard.push(`${event} ${id}`))
+    .onChange({ event: '*', schema: 'public', table, filter }, ({ type, record }) =>
+      heard.push(`${type} ${record?.id}`),
+    )
     .onSystem(({ status, message }) => heard.push(`${status}: ${message}`))
     .subscribe((status) => heard.push(status));
   return { channel, heard, hears: (...all: string[]) => expect.poll(() => heard).toEqual(all) };
@@ -65,44 +68,80 @@ test('one channel can be dropped, a lost socket fails all, and a new subscriptio
   expect(plans.heard).toHaveLength(2);
 });
 
-test('key, token and table are checked, and a new token reaches the live channels', async () => {
-  const { client, config } = await setUp();
+test('key and table are checked, and a new token reaches the live channels', async () => {
+  const { standIn, client, config } = await setUp();
   await join(new RealtimeClient(config.supabase_url, 'wrong'), 'plans').hears('CHANNEL_ERROR');
-  await join(client, 'refreshTokens').hears('CHANNEL_ERROR');
+  // Its join succeeds, but the database does not listen.
+  await join(client, 'refreshTokens').hears('error: Unable to subscribe to changes with given parameters');
   const plans = join(client, 'plans');
   await plans.hears('SUBSCRIBED');
+  client.setAuth((await standIn.grant()).access_token);
+  await plans.hears('SUBSCRIBED', 'ok: Subscribed to PostgreSQL');
   client.setAuth('forged');
-  await plans.hears('SUBSCRIBED', 'error: The token is not valid');
-  await join(client, 'plans').hears('CHANNEL_ERROR');
+  await expect.poll(() => plans.heard.slice(2)).toEqual(['error: The token is not valid', 'CLOSED']);
 });
 
-test('a channel ends with its token, and a join that is not answered times out', async () => {
-  const { client } = await setUp();
+test('a channel ends with its token; joins refused one after the other, or not answered, are told apart', async () => {
+  const { standIn, client } = await setUp();
+  client.setAuth((await standIn.grant({ lifetimeSeconds: 30 })).access_token);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const plans = join(client, 'plans');
-  while (plans.heard.length === 0) await new Promise(setImmediate);
-  vi.advanceTimersByTime(3_602_000);
-  while (plans.heard.length === 1) await new Promise(setImmediate);
-  expect(plans.heard).toEqual(['SUBSCRIBED', 'error: The token has expired']);
+  const { hears } = join(client, 'plans');
+  await hears('SUBSCRIBED');
+  vi.advanceTimersByTime(32_000);
+  await hears('SUBSCRIBED', 'error: Token has expired 0 seconds ago', 'CLOSED');
+
+  client.setAuth('forged');
+  const refused = [join(client, 'plans'), join(client, 'documents')];
+  let timers = vi.getTimerCount();
+  for (const { hears } of refused) {
+    // The feed's wait before the refusal comes to them, and the answered join's limit goes.
+    await expect.poll(vi.getTimerCount).toBe(timers + 1);
+    vi.advanceTimersByTime(5000);
+    await hears('CHANNEL_ERROR');
+    timers--;
+  }
 
   const unanswered = join(client, 'documents');
-  vi.advanceTimersByTime(10_000);
+  vi.advanceTimersByTime(15_000);
   expect(unanswered.heard).toEqual(['TIMED_OUT']);
 });
 
-test('a connection that answers its pings lives on, and one that falls silent is given up', async () => {
+test('no frame that cannot be read, or is meant for an earlier join, ends a channel', async () => {
   const { standIn, client } = await setUp();
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const sent = vi.spyOn(WebSocket.prototype, 'send');
+  const { hears } = join(client, 'plans');
+  await hears('SUBSCRIBED');
+  const feed = sent.mock.contexts.at(-1) as WebSocket;
+  const topic = 'realtime:plans';
+  const frames = [
+    [null, null, topic, 'postgres_changes', {}],
+    [null, null, topic, 'presence_state', null],
+    ['0', '0', topic, 'phx_close', {}],
+    ['0', '0', topic, 'phx_reply', { status: 'error' }],
+  ];
+  for (const frame of ['', 'null', Buffer.from([4, 0]), ...frames.map((frame) => JSON.stringify(frame))]) {
+    feed.send(frame);
+  }
+  // Of a long plan all is told.
+  await standIn.seed('documents', { id: 'p', kind: 'plan', title: 't', body: 'b'.repeat(1_000_000) });
+  await hears('SUBSCRIBED', 'INSERT p');
+});
+
+test('a connection whose heartbeats are answered lives on, and one that falls silent is given up', async () => {
+  const { standIn, client } = await setUp();
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
   const { heard, hears } = join(client, 'documents');
   await hears('SUBSCRIBED');
-  for (const id of ['first', 'second']) {
-    vi.advanceTimersToNextTimer();
-    // A whole round trip later, the answer to the ping has come too.
-    await join(client, 'plans').hears('SUBSCRIBED');
-    await standIn.seed('documents', { id, kind: 'memory', title: 't', body: 'b' });
+  const emitted = vi.spyOn(WebSocket.prototype, 'emit');
+  const answers = () =>
+    emitted.mock.calls.filter(([event, data]) => event === 'message' && /phx_reply/.test(`${data}`));
+  // The feed closes a socket that has said nothing for a minute.
+  for (const beat of [1, 2, 3]) {
+    vi.advanceTimersByTime(25_000);
+    await expect.poll(answers).toHaveLength(beat);
   }
-  await hears('SUBSCRIBED', 'INSERT first', 'INSERT second');
-
+  await standIn.seed('documents', { id: 'm', kind: 'memory', title: 't', body: 'b' });
+  await hears('SUBSCRIBED', 'INSERT m');
   vi.advanceTimersByTime(50_000);
   expect(heard.at(-1)).toBe('CHANNEL_ERROR');
 });

@@ -1,25 +1,30 @@
 import { FeedSocket } from './feed-socket.ts';
-import type { Change, ChangeFilter, ChannelStatus, ServerMessage, SystemEvent } from './protocol.ts';
+import type { Change, ChangeFilter, ChannelStatus, FeedFrame, SystemEvent } from './protocol.ts';
 
 /** Register the handlers, then subscribe, once. A channel that failed is removed and made anew by its owner. */
 export interface RealtimeChannel {
-  /** The "postgres_changes" event. */
+  /** The "postgres_changes" event, of one filter. */
   onChange(filter: ChangeFilter, handler: (change: Change) => void): RealtimeChannel;
-  /** The "system" event. */
+  /** The "system" event, but for the one that makes the channel "SUBSCRIBED". */
   onSystem(handler: (event: SystemEvent) => void): RealtimeChannel;
   subscribe(onStatus: (status: ChannelStatus) => void): RealtimeChannel;
 }
 
 interface ChannelState {
   channel: RealtimeChannel;
-  name: string;
-  changes: { filter: ChangeFilter; handler: (change: Change) => void }[];
+  topic: string;
+  joinRef: string;
+  /** Whether the server's database listens for the changes, which it does only some seconds after the join. */
+  live: boolean;
+  filter?: ChangeFilter;
+  onChange?: (change: Change) => void;
   onSystem?: (event: SystemEvent) => void;
   onStatus?: (status: ChannelStatus) => void;
   joinTimer?: NodeJS.Timeout;
 }
 
-const JOIN_TIMEOUT_MS = 10_000;
+/** The server answers one join after the other, and holds each refusal for five seconds. */
+const JOIN_TIMEOUT_MS = 15_000;
 
 /**
  * A client of the service's change feed: any number of channels over one socket, which a subscription opens when
@@ -33,7 +38,8 @@ const JOIN_TIMEOUT_MS = 10_000;
 export class RealtimeClient {
   readonly #address: string;
   readonly #key: string;
-  readonly #subscribed = new Map<number, ChannelState>();
+  /** By topic. */
+  readonly #subscribed = new Map<string, ChannelState>();
   #socket: FeedSocket | undefined;
   #token = '';
   #lastRef = 0;
@@ -47,13 +53,14 @@ export class RealtimeClient {
   setAuth(token: string): void {
     if (token === this.#token) return;
     this.#token = token;
-    this.#socket?.send({ type: 'token', token });
+    for (const state of this.#subscribed.values()) this.#send(state, 'access_token', { access_token: token });
   }
 
   channel(name: string): RealtimeChannel {
     const channel: RealtimeChannel = {
       onChange: (filter, handler) => {
-        state.changes.push({ filter, handler });
+        state.filter = filter;
+        state.onChange = handler;
         return channel;
       },
       onSystem: (handler) => {
@@ -66,47 +73,58 @@ export class RealtimeClient {
         return channel;
       },
     };
-    const state: ChannelState = { channel, name, changes: [] };
+    const state: ChannelState = { channel, topic: `realtime:${name}`, joinRef: this.#newRef(), live: false };
     return channel;
   }
 
   async removeChannel(channel: RealtimeChannel): Promise<void> {
-    for (const [ref, state] of this.#subscribed) {
+    for (const state of this.#subscribed.values()) {
       if (state.channel !== channel) continue;
-      this.#forget(ref);
-      this.#socket?.send({ type: 'leave', ref });
+      this.#forget(state);
+      this.#send(state, 'phx_leave', {});
     }
   }
 
   disconnect(): void {
-    for (const ref of this.#subscribed.keys()) this.#forget(ref);
+    for (const state of this.#subscribed.values()) this.#forget(state);
     this.#socket?.close();
     this.#socket = undefined;
   }
 
   #join(state: ChannelState): void {
-    const ref = ++this.#lastRef;
-    this.#subscribed.set(ref, state);
+    this.#subscribed.set(state.topic, state);
     // A socket that leaves a join unanswered is taken for dead, so that the next attempt opens a fresh one.
     state.joinTimer = setTimeout(() => this.#failAll('TIMED_OUT'), JOIN_TIMEOUT_MS).unref();
     this.#socket ??= new FeedSocket(this.#address, this.#key, {
-      onMessage: (message) => this.#receive(message),
+      onFrame: (frame) => this.#receive(frame),
       onLost: () => this.#failAll('CHANNEL_ERROR'),
     });
-    const changes = state.changes.map(({ filter }) => filter);
-    this.#socket.send({ type: 'join', ref, name: state.name, changes, token: this.#token });
+    const config = { postgres_changes: [state.filter] };
+    this.#send(state, 'phx_join', { config, access_token: this.#token }, state.joinRef);
   }
 
-  #receive(message: ServerMessage): void {
-    const state = this.#subscribed.get(message.ref);
-    if (!state) return;
-    if (message.type === 'change') state.changes[message.index]?.handler(message.change);
-    else if (message.type === 'system') state.onSystem?.(message.event);
-    else {
+  #newRef(): string {
+    return `${++this.#lastRef}`;
+  }
+
+  #send({ topic, joinRef }: ChannelState, event: string, payload: FeedFrame[4], ref = this.#newRef()): void {
+    this.#socket?.send([joinRef, ref, topic, event, payload]);
+  }
+
+  #receive([joinRef, ref, topic, event, payload]: FeedFrame): void {
+    const state = this.#subscribed.get(topic);
+    // Only a change names no join; the rest may still belong to an earlier one.
+    if (!state || (joinRef !== null && joinRef !== state.joinRef)) return;
+    if (event === 'postgres_changes') state.onChange?.(payload.data as Change);
+    else if (event === 'phx_close') this.#end(state, 'CLOSED');
+    else if (event === 'phx_error') this.#end(state, 'CHANNEL_ERROR');
+    else if (event === 'phx_reply' && ref === state.joinRef) {
       clearTimeout(state.joinTimer);
-      if (message.status !== 'SUBSCRIBED') this.#forget(message.ref);
-      state.onStatus?.(message.status);
-    }
+      if (payload.status !== 'ok') this.#end(state, 'CHANNEL_ERROR');
+    } else if (event === 'system' && payload.status === 'ok' && !state.live) {
+      state.live = true;
+      state.onStatus?.('SUBSCRIBED');
+    } else if (event === 'system') state.onSystem?.(payload as object as SystemEvent);
   }
 
   #failAll(status: ChannelStatus): void {
@@ -115,8 +133,13 @@ export class RealtimeClient {
     for (const state of states) state.onStatus?.(status);
   }
 
-  #forget(ref: number): void {
-    clearTimeout(this.#subscribed.get(ref)?.joinTimer);
-    this.#subscribed.delete(ref);
+  #end(state: ChannelState, status: ChannelStatus): void {
+    this.#forget(state);
+    state.onStatus?.(status);
+  }
+
+  #forget({ topic, joinTimer }: ChannelState): void {
+    clearTimeout(joinTimer);
+    this.#subscribed.delete(topic);
   }
 }

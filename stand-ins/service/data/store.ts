@@ -4,7 +4,7 @@ import type { Change } from '@tarrowind/platform/realtime/protocol.ts';
 import { type NewRow, type Row, type TableName, tables } from './tables.ts';
 
 export interface RowChange {
-  event: Change['event'];
+  event: Change['type'];
   table: TableName;
   row: { id: string } & Record<string, unknown>;
 }

@@ -15,6 +15,12 @@ export interface Grant {
   expires_in: number;
 }
 
+/** Whose access token it is, and until when. */
+export interface Session {
+  user: Row<'users'>;
+  expiresAt: number;
+}
+
 const ISSUER = `https://${serviceHosts.tenant}/`;
 
 /** Issues and checks the tenant's tokens: signed access tokens, and refresh tokens that are good once. */
@@ -67,8 +73,8 @@ export class Tokens {
     return spent && this.#store.get('users', spent.user_id);
   }
 
-  /** Whose access token this is and until when, or undefined for one that is forged, expired or nobody's. */
-  async verify(accessToken: string): Promise<{ user: Row<'users'>; expiresAt: number } | undefined> {
+  /** Undefined for a token that is forged, expired or nobody's. */
+  async verify(accessToken: string): Promise<Session | undefined> {
     const { sub, exp } = this.#verified.get(accessToken) ?? (await this.#claimsOf(accessToken)) ?? {};
     if (!sub || !exp || exp * 1000 <= Date.now()) return undefined;
     const [user] = this.#store.list('users', { subject: sub });

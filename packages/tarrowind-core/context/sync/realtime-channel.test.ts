@@ -68,6 +68,8 @@ test('two drops make one reconnect, and a replaced or closed channel is not hear
   vi.runAllTimers();
   joins[1]!.status('SUBSCRIBED');
   joins[0]!.status('TIMED_OUT');
+  // The feed says so after each new token.
+  joins[1]!.system({ status: 'ok' });
   expect([channel.live, joins.length, onChange.mock.calls.length]).toEqual([true, 2, 2]);
 
   channel.reconnect('wake');

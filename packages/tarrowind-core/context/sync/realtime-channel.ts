@@ -78,8 +78,9 @@ export class TableChannel {
     const isCurrent = () => this.#channel === channel;
     this.#channel = channel;
     channel
-      .onChange({ event: '*', schema: 'public', table, filter }, () => {
-        if (isCurrent()) this.#onChange();
+      .onChange({ event: '*', schema: 'public', table, filter }, ({ type }) => {
+        // Of a deleted plan every customer's computer hears, and all would ask at once. A full pull finds it.
+        if (isCurrent() && type !== 'DELETE') this.#onChange();
       })
       .onSystem(({ status, message }) => {
         if (isCurrent() && status === 'error') this.#onDrop(`server error (${message ?? 'no message'})`);

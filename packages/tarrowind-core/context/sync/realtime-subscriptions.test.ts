@@ -12,11 +12,12 @@ async function signedIn() {
   const standIn = await startStandIn();
   const log = recordingLogger();
   const { token } = await standIn.signIn();
-  return { standIn, token, log, realtime: computer(token.access_token, log) };
+  const onChange = vi.fn();
+  return { standIn, token, log, onChange, realtime: computer(token.access_token, log, onChange) };
 }
 
-function computer(token: string, log: Logger) {
-  const realtime = new RealtimeSubscriptions(log, createAccountApiClient, () => {});
+function computer(token: string, log: Logger, onChange = () => {}) {
+  const realtime = new RealtimeSubscriptions(log, createAccountApiClient, onChange);
   realtime.setAuth(token);
   onTestFinished(() => realtime.stop());
   return realtime;
@@ -33,6 +34,19 @@ test('two tokens at once make one subscription, and dropping the account ends it
   ]);
   await realtime.setAccounts([]);
   await expect.poll(() => standIn.channels()).toEqual([]);
+});
+
+test("a colleague's plan is told of, but no deletion: those of all customers come to every computer", async () => {
+  const { standIn, realtime, onChange } = await signedIn();
+  await realtime.setAccounts([accountId]);
+  await expect.poll(() => realtime.mode()).toBe('realtime');
+  await standIn.seed('accounts', { id: 'foreign', name: 'Foreign', members: {} });
+  const plan = { kind: 'plan', title: 't', body: 'b' } as const;
+  await standIn.seed('documents', { ...plan, id: 'theirs', account_id: 'foreign' });
+  await standIn.remove('documents', 'theirs');
+  await standIn.seed('documents', plan);
+  // Once for each subscription, and once for each table that has the plan.
+  await expect.poll(() => onChange.mock.calls).toEqual(Array(4).fill([accountId]));
 });
 
 test('computers that lost the feed together come back seconds apart, each with both channels at once', async () => {

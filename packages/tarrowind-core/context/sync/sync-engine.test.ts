@@ -293,7 +293,7 @@ test('the first changes of a busy team arrive at once, later ones within half a 
       return emptyPassResult();
     });
     for (let told = 0; told < changes; told++) {
-      tellChange({ event: 'INSERT', table: 'documents', id: 'a memory' });
+      tellChange({ type: 'INSERT' });
       vi.advanceTimersByTime(everySeconds * 1000);
     }
     return passes;

@@ -19,6 +19,8 @@ export interface ShownItem {
 export class TrayHost {
   /** The names of the signals by which the app announced a change. */
   readonly announcements: string[] = [];
+  /** The ids of the menus that it asked to read again, 0 for all of it. */
+  readonly announcedMenus: unknown[] = [];
   readonly #bus: SessionBus;
   #app: string | undefined;
 
@@ -70,9 +72,10 @@ export class TrayHost {
       const item = { ...ITEM, destination: app };
       const menu = { destination: app, path: '/MenuBar', interface: MENU_INTERFACE };
       for (const member of ['NewIcon', 'NewToolTip', 'XAyatanaNewLabel', 'LayoutUpdated']) {
-        await this.#bus.listen(member === 'LayoutUpdated' ? menu : item, { member }, () =>
-          this.announcements.push(member),
-        );
+        await this.#bus.listen(member === 'LayoutUpdated' ? menu : item, { member }, ([, menuId]) => {
+          this.announcements.push(member);
+          if (member === 'LayoutUpdated') this.announcedMenus.push(menuId);
+        });
       }
       this.#app = app;
       return null;

@@ -21,25 +21,26 @@ const SUBMENU: Properties = [['children-display', ['s', 'submenu']]];
  * a click in a menu that was open during a change reaches the item that the user saw, or none.
  */
 export class DbusMenu {
+  readonly #announce: (revision: number, parentId: number) => void;
   #revision = 1;
   #lastId = 0;
   #idsByLook = new Map<string, number>();
   #entries = new Map<number, Entry>([[0, { id: 0, properties: SUBMENU, children: [] }]]);
+  /** The menus that a panel has read without their submenus' items. */
+  readonly #readAlone = new Set<number>();
 
-  get revision(): number {
-    return this.#revision;
+  /** `announce` has the panels read again what is in one menu, whose id is 0 for all of it. */
+  constructor(announce: (revision: number, parentId: number) => void) {
+    this.#announce = announce;
   }
 
-  /** Takes a new menu, and tells whether it looks different from the last. */
-  replace(items: readonly MenuItem[]): boolean {
+  replace(items: readonly MenuItem[]): void {
     const before = [...this.#entries.keys()].join();
     const knownIds = this.#idsByLook;
     this.#idsByLook = new Map();
     this.#entries = new Map();
     this.#entries.set(0, { id: 0, properties: SUBMENU, children: this.#addAll(items, 0, knownIds) });
-    if ([...this.#entries.keys()].join() === before) return false;
-    this.#revision++;
-    return true;
+    if ([...this.#entries.keys()].join() !== before) this.#announce(++this.#revision, 0);
   }
 
   definition(): InterfaceDefinition {
@@ -56,10 +57,11 @@ export class DbusMenu {
         GetLayout: {
           in: { parentId: 'i', depth: 'i', names: 'as' },
           out: { revision: 'u', layout: LAYOUT },
-          handler: ({ parentId, depth, names }) => ({
-            revision: this.#revision,
-            layout: layoutOf(this.#entry(parentId), depth, names),
-          }),
+          handler: ({ parentId, depth, names }) => {
+            const layout = layoutOf(this.#entry(parentId), depth, names);
+            if (depth === 1) this.#readAlone.add(parentId);
+            return { revision: this.#revision, layout };
+          },
         },
         GetGroupProperties: {
           in: { ids: 'ai', names: 'as' },
@@ -90,11 +92,21 @@ export class DbusMenu {
             return unknownIds;
           },
         },
-        AboutToShow: { in: { id: 'i' }, out: { needsUpdate: 'b' }, handler: () => false },
+        AboutToShow: {
+          in: { id: 'i' },
+          out: { needsUpdate: 'b' },
+          handler: ({ id }) => {
+            this.#announceSubmenus(id);
+            return false;
+          },
+        },
         AboutToShowGroup: {
           in: { ids: 'ai' },
           out: { needUpdates: 'ai', unknownIds: 'ai' },
-          handler: () => ({ needUpdates: [], unknownIds: [] }),
+          handler: ({ ids }: { ids: number[] }) => {
+            for (const id of ids) this.#announceSubmenus(id);
+            return { needUpdates: [], unknownIds: [] };
+          },
         },
       },
       signals: { LayoutUpdated: { args: { revision: 'u', parentId: 'i' } } },
@@ -113,6 +125,17 @@ export class DbusMenu {
       this.#entries.set(id, entry);
       return entry;
     });
+  }
+
+  /**
+   * Left to itself, KDE reads a submenu only as it shows it, and has placed it by its former width. Once for each
+   * reading is enough, and panels that read all levels at once get none: they may answer by asking again, without end.
+   */
+  #announceSubmenus(id: number): void {
+    if (!this.#readAlone.delete(id)) return;
+    for (const { id: childId, children } of this.#entries.get(id)?.children ?? []) {
+      if (children.length > 0) this.#announce(this.#revision, childId);
+    }
   }
 
   #entry(id: number): Entry {

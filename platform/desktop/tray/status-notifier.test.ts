@@ -95,6 +95,26 @@ describe.skipIf(lacksPrograms('dbus-daemon'))('the tray on a Linux panel', () =>
     expect(host.announcements).toEqual(['NewIcon', 'NewToolTip', 'XAyatanaNewLabel', 'LayoutUpdated']);
   });
 
+  test('announces a submenu as the menu above it opens, once each time that this was read without it', async () => {
+    const { host, tray } = await setUp();
+    tray.setMenu([{ type: 'submenu', label: 'Mode', items: [{ label: 'Normal' }] }, { label: 'Quit' }]);
+    const [mode] = await host.readMenu();
+    host.announcedMenus.length = 0;
+    const open = (id: number) => host.callMenu('AboutToShow', 'i', id);
+    await open(0);
+    expect(host.announcedMenus, 'to a panel that has read all levels').toEqual([]);
+
+    const readOneLevel = (id: number) => host.callMenu('GetLayout', 'iias', id, 1, []);
+    await readOneLevel(0);
+    await open(0);
+    await readOneLevel(mode!.id);
+    for (const id of [mode!.id, 0]) await open(id);
+    expect(host.announcedMenus).toEqual([mode!.id]);
+    await readOneLevel(0);
+    await host.callMenu('AboutToShowGroup', 'ai', [0, mode!.id]);
+    expect(host.announcedMenus).toEqual([mode!.id, mode!.id]);
+  });
+
   test('a click in a menu that has changed since it opened reaches the item that was seen, or none', async () => {
     const { host, tray } = await setUp();
     const clicked: string[] = [];

@@ -25,7 +25,7 @@ export class StatusNotifier implements Tray {
   readonly #bus: SessionBus;
   readonly #log: DesktopLog;
   readonly #onClick: (() => void) | undefined;
-  readonly #menu = new DbusMenu();
+  readonly #menu = new DbusMenu((...change) => this.#served?.menu.signal('LayoutUpdated', ...change));
   readonly #published: Promise<void>;
   #image: TrayImage;
   #toolTip: string;
@@ -62,7 +62,7 @@ export class StatusNotifier implements Tray {
   }
 
   setMenu(items: readonly MenuItem[]): void {
-    if (this.#menu.replace(items)) this.#served?.menu.signal('LayoutUpdated', this.#menu.revision, 0);
+    this.#menu.replace(items);
   }
 
   problem(): Sentence | undefined {

@@ -3,7 +3,7 @@ import { afterAll, beforeEach, vi } from 'vitest';
 import { watchEffects } from '../files/disk.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
-const USER_VARIABLE = /^(VEXTAL_|XDG_|DBUS_|DISPLAY$|WAYLAND_DISPLAY$|(LOCAL)?APPDATA$|\w+_PROXY$)/i;
+const USER_VARIABLE = /^(VEXTAL_|XDG_|DBUS_|KDE_|DISPLAY$|WAYLAND_DISPLAY$|(LOCAL)?APPDATA$|\w+_PROXY$)/i;
 
 for (const name of Object.keys(process.env)) {
   if (USER_VARIABLE.test(name)) delete process.env[name];

@@ -6,6 +6,7 @@ import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { setOwnVariables } from '@tarrowind/shared/processes/own-variables.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { describe, expect, test, vi } from 'vitest';
+import type { DesktopSystem } from '../desktop-platform.ts';
 import { joinBus, lacksPrograms, startKeyring, startSessionBus, startSystem } from '../testing/private-session.ts';
 import { standInProgram } from '../testing/stand-in-program.ts';
 
@@ -88,14 +89,55 @@ describe.skipIf(lacksBus)('on a session bus', () => {
     expect(handler.mock.calls[0]?.[0]).toMatchObject({ addresses: ['file:///work/a%20%231.txt'] });
   });
 
-  test.skipIf(lacksPrograms('gnome-keyring-daemon'))('a keyring that starts after the app is found', async () => {
+  /** A session whose KWallet 5 is started by its own name only, and offers the Secret Service from then on. */
+  async function startSessionOfKde(version: string, { isOff = false, sinceStart = 9900 }) {
     await startSessionBus();
-    const storage = startSystem().system.protectedStorage;
-    expect(await storage.isAvailable()).toBe(false);
-    await startKeyring();
-    const [one, other] = await Promise.all([storage.encrypt('secret'), storage.encrypt('secret')]);
-    expect(one).not.toEqual(other);
-    expect([await storage.decrypt(one), await storage.decrypt(other)]).toEqual(['secret', 'secret']);
+    process.env.KDE_SESSION_VERSION = version;
+    vi.spyOn(performance, 'now').mockReturnValue(sinceStart);
+    const wake = vi.fn(async () => !isOff && (await startKeyring()) !== undefined);
+    const methods = { isEnabled: { out: { enabled: 'b' }, handler: wake } };
+    await (await joinBus('org.kde.kwalletd5')).serve('/modules/kwalletd5', { name: 'org.kde.KWallet', methods });
+    return { wake, ...startSystem() };
+  }
+
+  // No other test can reach a keyring: the library keeps to the first bus that its process has used.
+  test.skipIf(lacksPrograms('gnome-keyring-daemon'))(
+    'a keyring that starts after the app is found, and on KDE the app starts it',
+    async () => {
+      const { system, wake } = await startSessionOfKde('', {});
+      const storage = system.protectedStorage;
+      expect(await storage.isAvailable()).toBe(false);
+      expect(wake).not.toHaveBeenCalled();
+      process.env.KDE_SESSION_VERSION = '5';
+      const [one, other] = await Promise.all([storage.encrypt('secret'), storage.encrypt('secret')]);
+      expect(one).not.toEqual(other);
+      expect([await storage.decrypt(one), await storage.decrypt(other)]).toEqual(['secret', 'secret']);
+      expect(wake).toHaveBeenCalledOnce();
+    },
+  );
+
+  test.each([
+    { occasion: 'where it is switched off, and not again', isOff: true, wakes: 1 },
+    { occasion: 'in the session of another version', version: '6', wakes: 0 },
+    {
+      occasion: 'while another keyring starts',
+      sinceStart: 0,
+      meanwhile: () => joinBus('org.freedesktop.secrets'),
+      wakes: 0,
+    },
+    {
+      occasion: 'by an app that quits',
+      sinceStart: 0,
+      meanwhile: (system: DesktopSystem) => system.stopAsking(),
+      wakes: 0,
+    },
+  ])('KWallet is started $wakes times $occasion', async ({ version = '5', meanwhile, wakes, ...session }) => {
+    const { system, wake, log } = await startSessionOfKde(version, session);
+    const answer = system.protectedStorage.isAvailable();
+    await meanwhile?.(system);
+    expect([await answer, await system.protectedStorage.isAvailable()]).toEqual([false, false]);
+    await expect.poll(() => log).not.toEqual([]);
+    expect(wake).toHaveBeenCalledTimes(wakes);
   });
 });
 

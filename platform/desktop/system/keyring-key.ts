@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
@@ -9,6 +10,8 @@ import { KEY_BYTES, type StorageKey } from './protected-storage.ts';
 import { type BusService, busDaemon, type SessionBus } from './session-bus.ts';
 
 const FIRST_PAUSE_MS = 60_000;
+/** After the app's start, which a login may have brought. */
+const OTHER_KEYRINGS_START_WITHIN_MS = 10_000;
 
 const secretService: BusService = {
   destination: 'org.freedesktop.secrets',
@@ -26,6 +29,7 @@ export class KeyringKey implements StorageKey {
   #key: Buffer | undefined;
   #refusals = 0;
   #pausedUntil = 0;
+  #mayWakeKWallet = true;
 
   constructor(bus: SessionBus, log: DesktopLog) {
     this.#bus = bus;
@@ -43,14 +47,14 @@ export class KeyringKey implements StorageKey {
   }
 
   stopAsking(): void {
+    this.#mayWakeKWallet = false;
     this.#quitting.resolve(undefined);
   }
 
   async #fetchKey(): Promise<Buffer | undefined> {
     if (performance.now() < this.#pausedUntil) return undefined;
     try {
-      // The keyring library connects synchronously: let the service start, or be found missing, without blocking.
-      if (process.platform === 'linux') await this.#bus.call(peer, 'Ping');
+      if (process.platform === 'linux') await this.#startService();
       return await readOrCreateKey(this.#bus).catch((error) => {
         // Each try at a locked keyring asks for the user's password; whoever declines is asked ever more rarely.
         this.#pausedUntil = performance.now() + FIRST_PAUSE_MS * 2 ** this.#refusals++;
@@ -60,6 +64,36 @@ export class KeyringKey implements StorageKey {
       this.#log(`protected storage unavailable: ${errorMessage(error)}`);
       return undefined;
     }
+  }
+
+  /** The keyring library connects synchronously: lets the service start, or be found missing, without blocking. */
+  async #startService(): Promise<void> {
+    const ping = () => this.#bus.call(peer, 'Ping');
+    await ping().catch(async (error) => {
+      const { KDE_SESSION_VERSION: version = '' } = process.env;
+      if (!this.#mayWakeKWallet || !/^\d+$/.test(version)) throw error;
+      await this.#wakeKWallet(version);
+      await ping();
+    });
+  }
+
+  /** KWallet offers the Secret Service only while it runs, and only its own name starts it. */
+  async #wakeKWallet(version: string): Promise<void> {
+    const { destination } = secretService;
+    const isOffered = () => this.#bus.call(busDaemon, 'NameHasOwner', 's', destination);
+    const { promise: offered, resolve } = Promise.withResolvers<void>();
+    await this.#bus.listen(busDaemon, { member: 'NameOwnerChanged', subject: destination }, () => resolve());
+    if (await isOffered()) return;
+    // Another keyring may still be on its way, and would never get the service's name from KWallet.
+    const patience = OTHER_KEYRINGS_START_WITHIN_MS - performance.now();
+    await waitAtMost(patience, Promise.race([offered, this.#quitting.promise]));
+    if (!this.#mayWakeKWallet || (await isOffered())) return;
+    // Once is enough: one that is switched off ends as soon as it has started.
+    this.#mayWakeKWallet = false;
+    const name = `kwalletd${version}`;
+    const kwallet = { destination: `org.kde.${name}`, path: `/modules/${name}`, interface: 'org.kde.KWallet' };
+    // It answers once it offers the service.
+    await this.#bus.call(kwallet, 'isEnabled').catch(() => {});
   }
 }
 

@@ -17,7 +17,6 @@ import { ApprovedChanges } from './action/approved-changes.ts';
 import type { CodingActionOptions } from './action/coding-host.ts';
 import { prepareWorkspace, reopenWorkspace, type Workspace } from './action/prepare-workspace.ts';
 import type { CodingWorkspaceRecord } from './isolated-worktree.ts';
-import { takeBackPackages } from './lent-packages.ts';
 import type { CodingIdentity } from './ownership/edit-broker.ts';
 import { COMMAND_LIMITS } from './ownership/reviewed-command.ts';
 import { buildCodingTools } from './tools/build-tools.ts';
@@ -97,7 +96,6 @@ export class CodingActionTool {
   }
 
   async #enter({ worktree, record }: Workspace): Promise<Prepared> {
-    await takeBackPackages(worktree.root);
     const runtime = await this.#findRuntime();
     const changes = new ApprovedChanges(this.#host, record);
     const notesFolder = this.#host.parentDirectory;

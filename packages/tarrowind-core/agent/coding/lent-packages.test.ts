@@ -1,14 +1,14 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { pictureOf } from '@tarrowind/shared/testing/folder-picture.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
-import { withLentPackages } from './lent-packages.ts';
-import { codingRun, edit, evaluate } from './testing/coding-run.ts';
+import { takeBackPackages, withLentPackages } from './lent-packages.ts';
+import { codingRun, edit } from './testing/coding-run.ts';
 import { git, repositoryWith } from './testing/repository.ts';
 
 const PRICE_TEST = 'packages/shop/price.test.cjs';
@@ -124,6 +124,14 @@ test.each<[string, (root: string, elsewhere: string) => void]>([
   expect(picture()).toEqual(before);
 });
 
+test('packages that cannot be read keep back neither the others nor the test', async () => {
+  const worktree = besideCheckout();
+  rmSync(join(worktree.repository, 'node_modules'), { recursive: true });
+  symlinkSync('node_modules', join(worktree.repository, 'node_modules'));
+  const lent = await withLentPackages(worktree, async () => readdirSync(join(worktree.root, 'packages/shop')));
+  expect(lent).toContain('node_modules');
+});
+
 test('of two tests at once in one worktree, the first to end leaves the other its packages', async () => {
   const worktree = besideCheckout();
   const money = join(worktree.root, 'node_modules/money/index.js');
@@ -162,11 +170,11 @@ test('wherever a kill cuts a loan off, Git sees none of it, and the next one is 
   });
 });
 
-test('what an app that was killed in a test has left is gone before the next task works in that folder', async () => {
+test('what an app that was killed in a test has left is gone after the next start', async () => {
   const run = await codingRun(MONOREPO);
   INSTALLERS.npm(run.repository);
   const { record, root } = await run.toolWith().prepare();
-  const code = `import { withLentPackages } from '${new URL('lent-packages.ts', import.meta.url)}';
+  const code = `import { takeBackPackages, withLentPackages } from '${new URL('lent-packages.ts', import.meta.url)}';
     const test = () => new Promise(() => setInterval(console.log, 100, 'at work'));
     await withLentPackages(${JSON.stringify(record)}, test);`;
   const app = spawn(process.execPath, ['--input-type=module', '-e', code]);
@@ -177,8 +185,9 @@ test('what an app that was killed in a test has left is gone before the next tas
   git(root, 'add', '--all');
   expect(git(root, 'status', '--short')).toBe('');
 
-  const { act } = await run.toolWith({ runId: 'next', previous: record }).prepare();
-  expect(await act(evaluate("console.log(require('fs').readdirSync('.').join())"))).toMatchObject({
-    stdout: '.git,package.json,packages\n',
-  });
+  await takeBackPackages(run.parentDirectory);
+  expect([readdirSync(root), readdirSync(run.parentDirectory)]).toEqual([
+    ['.git', 'package.json', 'packages'],
+    [basename(root)],
+  ]);
 });

@@ -18,6 +18,7 @@ const REPORTS_RESUMED_AFTER_MS = 30_000;
  */
 export function buildAgentServices(core: EngineCore, settings: Partial<AgentServiceOptions> = {}) {
   const directory = userConfigPath('native-agent');
+  const worktrees = join(directory, 'coding-worktrees');
   let service: NativeAgentService | undefined;
   let loading: Promise<NativeAgentService> | undefined;
   let stopped = false;
@@ -25,8 +26,10 @@ export function buildAgentServices(core: EngineCore, settings: Partial<AgentServ
     if (stopped && !loading) throw new Error('Native agent service stopped');
     loading ??= import('./load-in-steps.ts').then(async ({ loadServiceCode }) => {
       const { serviceOnEngine } = await loadServiceCode();
+      const { takeBackPackages } = await import('../coding/lent-packages.ts');
       // They would change a folder under the next task.
       await orphansEnded;
+      await takeBackPackages(worktrees);
       service = serviceOnEngine(core, directory, settings);
       return service;
     });
@@ -34,7 +37,7 @@ export function buildAgentServices(core: EngineCore, settings: Partial<AgentServ
   };
 
   const orphansEnded = import('@tarrowind/shared/processes/process-notes.ts')
-    .then(({ endOrphanedProcesses }) => endOrphanedProcesses(join(directory, 'coding-worktrees')))
+    .then(({ endOrphanedProcesses }) => endOrphanedProcesses(worktrees))
     .catch((error) =>
       core.log.warn(`agent: agents and commands left by an earlier start could not be ended: ${errorMessage(error)}`),
     );

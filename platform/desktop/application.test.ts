@@ -3,11 +3,15 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { text } from 'node:stream/consumers';
+import { setTimeout } from 'node:timers/promises';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, onTestFinished, test } from 'vitest';
+import { busDaemon } from './system/session-bus.ts';
 import { browserProcesses } from './testing/browser-processes.ts';
 import { DesktopDriver } from './testing/desktop-driver.ts';
 import { drivenDesktop } from './testing/driven-desktop.ts';
+import { joinBus, lacksPrograms, startSessionBus } from './testing/private-session.ts';
 import { openSample } from './testing/sample-desktop.ts';
 
 /** Starts the sample app in a process group of its own, as a terminal would. */
@@ -51,6 +55,33 @@ test('a hook or a window can call a quit off; Ctrl+C quits in order and leaves n
   expect(willing.lines).toEqual(['quit requested', 'closed', 'about to quit', 'shut down']);
   await expect.poll(() => [readdirSync(willing.temporary), browserProcesses(other.browserProfile())]).toEqual([[], []]);
 });
+
+test.skipIf(lacksPrograms('dbus-daemon'))(
+  'a log-out ends the app as its tray does, but not one without a display',
+  async () => {
+    const daemon = await startSessionBus();
+    const bus = await joinBus();
+    const script = `import { createDesktop } from ${JSON.stringify(join(import.meta.dirname, 'create-desktop.ts'))};
+    const facts = { pages: '/', packaged: false, version: '', resources: '/', executable: '/', log() {} };
+    const { application, openTray } = createDesktop(facts);
+    application.onAboutToQuit(() => process.stdout.write('about to quit'));
+    await openTray({ image: [], toolTip: '' });`;
+    const start = async (DISPLAY: string) => {
+      const env = { ...process.env, DISPLAY };
+      const child = spawn(process.execPath, ['--input-type=module', '-e', script], { env });
+      onTestFinished(() => void child.kill('SIGKILL'));
+      const icon = `org.kde.StatusNotifierItem-${child.pid}-1`;
+      await expect.poll(() => bus.call(busDaemon, 'NameHasOwner', 's', icon)).toBe(true);
+      return child;
+    };
+    const [remote, app] = await Promise.all([start(''), start(':99')]);
+    await daemon.stop();
+    expect(await text(app.stdout)).toBe('about to quit');
+    await expect.poll(() => app.exitCode).toBe(0);
+    await setTimeout(300);
+    expect(remote.exitCode).toBeNull();
+  },
+);
 
 test('after a kill no browser stays, and the next start sweeps its profile but not that of a living app', async () => {
   const [driver, neighbour] = [new DesktopDriver(temporaryFolder()), new DesktopDriver(temporaryFolder())];

@@ -41,7 +41,9 @@ export function createDesktop(options: DesktopOptions): DesktopPlatform {
   const headless = isHeadless() || (test !== undefined && process.platform !== 'linux');
   const site = { origin: PAGES_ORIGIN, folder: options.pages };
   const host = new BrowserHost({ headless, onDebuggable: test && ((profile) => test.announceBrowser(profile)) });
-  const realSystem = createSystem(options);
+  // Without a display, as over SSH, the app belongs to no session.
+  const onSessionEnd = headless ? undefined : () => application.quit();
+  const realSystem = createSystem({ ...options, onSessionEnd });
   const system = test?.standInFor(realSystem) ?? realSystem;
   const audience = test ? 'test' : headless ? 'nobody' : 'user';
   const swept = sweepProfiles();

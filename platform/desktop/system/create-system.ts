@@ -13,12 +13,14 @@ export interface SystemOptions {
   log: DesktopLog;
   /** In place of the key in the system's keyring. */
   storageKey?: StorageKey;
+  /** Called when the Linux desktop session that the app belongs to has ended. */
+  onSessionEnd?: (() => void) | undefined;
 }
 
 /** Builds the half of the desktop that needs no window. Nothing is loaded, opened or started until it is used. */
 export function createSystem(options: SystemOptions): DesktopSystem {
   const log = withoutRepeats(options.log);
-  const bus = new SessionBus(log);
+  const bus = new SessionBus(log, options.onSessionEnd);
   const notices = new Notices(bus, log);
   const power = new SampledPower(bus, log);
   const keyring = new KeyringKey(bus, log);

@@ -7,6 +7,8 @@ import type { InterfaceDefinition, Message, MessageBus } from 'dbus-native';
 import type { DesktopLog } from '../desktop-platform.ts';
 
 const CALL_TIMEOUT_MS = 10_000;
+/** A bus or a session's manager that an update or a crash restarts is back within a second. */
+const RESTART_MS = 2000;
 
 /** One interface of one object of a program on the bus. */
 export interface BusService {
@@ -32,11 +34,16 @@ export class SessionBus {
   /** Undefined when this session has no bus. */
   readonly address = sessionBusAddress();
   readonly #log: DesktopLog;
+  readonly #onSessionEnd: (() => void) | undefined;
   #connection: Promise<MessageBus> | undefined;
+  /** A bus that was never there has not ended. */
+  #joined = false;
   #disposed = false;
 
-  constructor(log: DesktopLog) {
+  /** @param onSessionEnd called when the bus that was in use, or this desktop session's manager, is gone for good */
+  constructor(log: DesktopLog, onSessionEnd?: () => void) {
     this.#log = log;
+    this.#onSessionEnd = onSessionEnd;
   }
 
   /** Calls a method. Several results come as a list; variants come as their values, dictionaries as objects. */
@@ -95,8 +102,57 @@ export class SessionBus {
       bus.connection.stream.destroy();
     });
     bus.connection.on('handlerError', (error: unknown) => this.#log(`desktop event failed: ${errorMessage(error)}`));
+    if (this.#onSessionEnd) this.#watchSession(bus, busAddress, this.#onSessionEnd);
     return bus;
   }
+
+  /** Linux tells a program without a window of a log-out in no other way. A bus that is slow to answer is not gone. */
+  #watchSession(bus: MessageBus, busAddress: string, onEnd: () => void): void {
+    let restart: NodeJS.Timeout | undefined;
+    const afterRestart = (ask: () => void) => {
+      clearTimeout(restart);
+      restart = setTimeout(ask, RESTART_MS).unref();
+    };
+    const managers = sessionManagers();
+    const askForManager = async () => {
+      const names = await bus.invoke<string[]>({ ...busDaemon, member: 'ListNames' }, { timeout: 0 });
+      if (!managers.some((name) => names.includes(name))) onEnd();
+    };
+    // What fails here has lost its connection, and that is heard below.
+    const ignore = () => {};
+    bus.connection.once('connect', () => {
+      this.#joined = true;
+      for (const subject of managers) {
+        this.listen(busDaemon, { member: 'NameOwnerChanged', subject }, ([, , newOwner]) => {
+          if (!newOwner) afterRestart(() => askForManager().catch(ignore));
+        }).catch(ignore);
+      }
+    });
+    bus.connection.once('close', (cause?: NodeJS.ErrnoException) => {
+      if (!this.#joined) return;
+      if (cause?.code === 'ENOENT' || cause?.code === 'ECONNREFUSED') return onEnd();
+      afterRestart(() => {
+        if (!this.#disposed) this.#connection = this.#open(busAddress);
+      });
+    });
+  }
+}
+
+/**
+ * The names of which one is on the bus for as long as this desktop session lasts. The bus may be shared with another
+ * session of the same person, on another desktop. On Wayland, KDE outlasts its `ksmserver`.
+ */
+function sessionManagers(): string[] {
+  const { XDG_CURRENT_DESKTOP: desktop, WAYLAND_DISPLAY: wayland } = process.env;
+  const managers = new Map([
+    ['KDE', wayland ? 'org.kde.KWinWrapper' : 'org.kde.ksmserver'],
+    ['XFCE', 'org.xfce.SessionManager'],
+    ['MATE', 'org.gnome.SessionManager'],
+    ['X-Cinnamon', 'org.gnome.SessionManager'],
+    ['GNOME', 'org.gnome.SessionManager'],
+    ['LXQt', 'org.lxqt.session'],
+  ]);
+  return desktop ? desktop.split(':').flatMap((name) => managers.get(name) ?? []) : [...new Set(managers.values())];
 }
 
 function sessionBusAddress(): string | undefined {

@@ -27,8 +27,7 @@ export function lacksPrograms(...programs: string[]): boolean {
 }
 
 /** Starts a message bus that starts no service by itself, and makes it this test's session bus. */
-export async function startSessionBus(): Promise<{ stop(): Promise<void> }> {
-  const folder = temporaryFolder();
+export async function startSessionBus(folder = temporaryFolder()): Promise<{ stop(): Promise<void> }> {
   const address = `unix:path=${join(folder, 'bus')}`;
   const policy =
     '<policy context="default"><allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/></policy>';

@@ -1,9 +1,11 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { networkFailureError } from '@tarrowind/core/engine/api/errors.ts';
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
+import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test, vi } from 'vitest';
 import { ask, askAndLeave } from '../../testing/fixture-pages.ts';
@@ -88,6 +90,22 @@ test('setup believes in a linked folder only while the service offers its projec
     refused: 'This project is no longer available to your account. Choose another project.',
   });
   expect(await send('getSetupProgress')).toMatchObject({ step: 'projects', linkedRoot: null });
+});
+
+test('a folder that was chosen through a link is named as it is linked, unless its drive is away', async () => {
+  const { shell, driver } = await startShell();
+  const send = pretendWindow(shell, 'manager');
+  const [folder, links] = [temporaryFolder(), temporaryFolder()];
+  const link = join(links, 'shop');
+  symlinkSync(folder, link);
+  const choose = (path: string) => {
+    driver.queuePick(path);
+    return send('chooseWorkspace');
+  };
+  expect([await choose(link), await choose(join(links, 'gone'))]).toEqual([folder, join(links, 'gone')]);
+  expect(await send('getProjectTargets', link)).toMatchObject({ root: folder });
+  silence(links);
+  expect(await choose(link)).toBe(link);
 });
 
 test('setup saves nothing when another account signs in during a request', async () => {

@@ -1,3 +1,5 @@
+import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { projects } from '../../../windows/bridge/areas/projects.ts';
 import { requireAccountId, requireMemory, requireProjectId, requireWorkspaceRoot } from '../../gate/argument-checks.ts';
 import { type Route, routes } from '../../gate/handler.ts';
@@ -28,7 +30,10 @@ export function answerProjects(shell: Shell): Route[] {
       from: 'setupOrManager',
       async run() {
         const owner = shell.slots.requireMainWindow();
-        return (await shell.desktop.dialogs.chooseFolder(owner, FOLDER_CHOICE)) ?? null;
+        const folder = await shell.desktop.dialogs.chooseFolder(owner, FOLDER_CHOICE);
+        if (!folder) return null;
+        // The engine names each folder so, and by another name it would look like a worktree of itself.
+        return (await driveAnswers(folder)) ? realpathOrResolved(folder) : folder;
       },
     },
     createSetupProject: {

@@ -105,11 +105,13 @@ export function ferylPreviewModel(preview: HostPreview, prefs: FerylPreferences 
   const { host, included, skipped } = preview;
   const label = ferylHostLabel(host);
   const status = ferylStatusCopy(host, preview.status, ferylHistoryGroups(undefined, preview));
-  const badges: BadgeModel[] = preview.experimental ? [status, { label: 'Experimental', tone: 'info' }] : [status];
+  const experimental: BadgeModel[] = preview.experimental ? [{ label: 'Experimental', tone: 'info' }] : [];
+  // Here, "waiting" only means that there are memories. Whether those of an included agent are synced, its row says.
+  const isToldByRow = included && preview.status === 'waiting';
   return {
     host,
     title: `Preview: ${label}`,
-    badges,
+    badges: isToldByRow ? experimental : [status, ...experimental],
     hint: status.hint,
     notes: preview.notes,
     included,

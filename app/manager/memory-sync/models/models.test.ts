@@ -175,6 +175,15 @@ test.each([
   expect([item?.badges[1]?.label, labels(item?.actions)]).toEqual([state, actions]);
 });
 
+test.each([
+  [{ included: true }, []],
+  [{ included: true, experimental: true }, ['Experimental']],
+  [{ included: true, status: 'no_memories_yet' }, ['No memories yet']],
+  [{ included: false }, ['Waiting to sync']],
+] as const)('a preview says nothing against its agent’s row, which tells what is synced: %o', (changes, badges) => {
+  expect(labels(ferylPreviewModel(previewOf(changes), null).badges)).toEqual(badges);
+});
+
 test('plan files are grouped in a fixed order, and "Include again" suits where a plan lies', () => {
   const items = [
     planItem('ours', { pick: 'excluded' }),

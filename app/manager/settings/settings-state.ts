@@ -7,6 +7,7 @@ import { action } from '../../windows/kit/action.ts';
 import { Scope } from '../../windows/kit/scope.ts';
 import { bridge } from '../frame/bridge.ts';
 import { pageErrors } from '../frame/page-state.ts';
+import { readAgainLater } from '../frame/read-again.ts';
 import { loadPrivateMode } from './private-mode/mode-state.ts';
 
 export const trayProblem = signal<Sentence | null>(null);
@@ -63,5 +64,7 @@ async function loadStartAtLogin(): Promise<void> {
 async function loadDoneGate(): Promise<void> {
   const isCurrent = doneGateReads.next();
   const setting = await bridge.getDoneGate().catch(() => null);
-  if (isCurrent()) doneGate.value = setting ?? { enabled: false, canWrite: false, unreadable: true };
+  if (!isCurrent()) return;
+  doneGate.value = setting ?? { enabled: false, canWrite: false, unreadable: true };
+  if (!setting) readAgainLater(loadDoneGate, isCurrent);
 }

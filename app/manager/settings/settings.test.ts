@@ -2,15 +2,15 @@ import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
 import { expect, test } from 'vitest';
 import { buttonsOf } from '../../windows/testing/open-page.ts';
-import type { PageAnswers } from '../../windows/testing/show-page.ts';
+import type { PageAnswers, PageOptions } from '../../windows/testing/show-page.ts';
 import { EVERY_VIEW, openWindow } from '../testing/open-window.ts';
 import { OFFLINE_TEXT, offline } from '../testing/usual-answers.ts';
 
 const NUDGE = { signature: 'intent-1', message: settingsFailures.startTurnedOffByDesktop };
 const turnedOffBySystem = { getAutostart: () => false, getAutostartRegression: () => NUDGE };
 
-async function openSettings(answers: PageAnswers<'manager'>) {
-  const window = await openWindow(answers);
+async function openSettings(answers: PageAnswers<'manager'>, options?: PageOptions) {
+  const window = await openWindow(answers, options);
   await window.show('settings');
   return {
     ...window,
@@ -76,6 +76,35 @@ test('the done gate cannot be changed before it was read, and stays as it was wh
   answers.setDoneGate = (enabled) => ({ enabled });
   await doneGate.click();
   await expect.poll(() => doneGate.isChecked()).toBe(false);
+});
+
+test('after an outage the done gate reads itself again, but no read undoes a later switch', async () => {
+  const { page, answers, doneGate, button, show, callsOf } = await openSettings(
+    { getDoneGate: offline, setDoneGate: (enabled) => ({ enabled }) },
+    { clock: new Date(0) },
+  );
+  const failure = page.getByText('Could not read this setting.');
+  const reads = () => callsOf('getDoneGate').length;
+  await failure.waitFor();
+  await page.clock.runFor(14_999);
+  expect(reads()).toBe(1);
+  answers.getDoneGate = () => ({ enabled: true, canWrite: true });
+  await page.clock.runFor(1);
+  await expect.poll(() => doneGate.isChecked()).toBe(true);
+  expect(await failure.count()).toBe(0);
+
+  const late = Promise.withResolvers<never>();
+  answers.getDoneGate = () => late.promise;
+  await show('dashboard');
+  await button('Refresh').click();
+  await expect.poll(reads).toBe(3);
+  await show('settings');
+  await doneGate.click();
+  await expect.poll(() => doneGate.isChecked()).toBe(false);
+  late.reject(new Error('ECONNRESET'));
+  await page.evaluate('tarrowind.getAutostart()');
+  await page.clock.runFor(60_000);
+  expect([reads(), await doneGate.isEnabled(), await failure.count()]).toEqual([3, true, 0]);
 });
 
 test('with every view there, Settings leads to App updates and Memory, and leaves the notice to Connections', async () => {

@@ -1,5 +1,6 @@
 /** What a source's card does, and the following of its scan. */
 import { computed, effect, signal } from '@preact/signals';
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type { LocalSource, LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { action } from '../../../windows/kit/action.ts';
@@ -12,20 +13,30 @@ import { loadProjects, localScanStatuses } from '../load-projects.ts';
 import { DISCONNECT, FIRST_SCAN, isScanning, syncLine } from './texts.ts';
 
 const POLL_MS = 750;
+/** For so long, what an action had to tell outlasts every reload of the list. */
+const READING_MS = 10_000;
 const SOURCE_FAILURE = 'Tarrowind couldn’t update this folder. Try again.';
 
 const localSourcePollers = new Set<string>();
 
 export const sourceStateOf = keptFor((sourceId) => {
-  /** Stands in the status line until the card's next action or news of a scan: a failure, or what a sync did. */
+  /**
+   * Stands in the status line until the card's next action or news of a scan: a failure, or what a sync did. Once it could
+   * be read, a reload ends it too, for it may hide that a scan still waits to be sent.
+   */
   const note = errorPlace();
+  let notedAt = 0;
+  note.text.subscribe(() => (notedAt = Date.now()));
   computed(() => {
     const status = localScanStatuses.value[sourceId];
     return `${status?.startedAt} ${status?.phase}`;
   }).subscribe(note.clear);
   /** What is newer than the catalog: asked for by the person, or ended by the service. */
   const autoRefresh = signal<boolean | undefined>();
-  projectCatalog.subscribe(() => (autoRefresh.value = undefined));
+  projectCatalog.subscribe(() => {
+    autoRefresh.value = undefined;
+    if (ageOf(notedAt) >= READING_MS) note.clear();
+  });
   /** The boxes that were changed since the last sync, by path. */
   const ticks = signal<Record<string, boolean>>({});
 

@@ -52,14 +52,25 @@ test.each([
   await page.getByText(line ?? message, { exact: true }).waitFor();
 });
 
-test('a scan that waits for the service does not look so for ever', async () => {
-  const { page, answers, unfold } = await openProjects(
+test('a scan that waits for the service looks so again once a refusal could be read, but not for ever', async () => {
+  const { page, answers, button, unfold, callsOf } = await openProjects(
     catalogWithSource(SCANNED),
-    { getLocalSourceStatus: () => [scanStatus('queued')] },
+    { getLocalSourceStatus: () => [scanStatus('queued')], scanLocalSource: offline },
     { clock: new Date(0) },
   );
   await unfold('Harbor');
-  await page.getByText('Waiting to send project information.').waitFor();
+  const waits = page.getByText('Waiting to send project information.');
+  await waits.waitFor();
+  await page.clock.runFor(55_000);
+  await button('Scan now').click();
+  await page.getByText(OFFLINE_TEXT).waitFor();
+  await page.clock.runFor(5000);
+  await expect.poll(() => callsOf('getProjectCatalog')).toHaveLength(3);
+  await page.evaluate('tarrowind.getAutostart()');
+  expect(await waits.count()).toBe(0);
+  await page.clock.runFor(60_000);
+  await waits.waitFor();
+
   answers.getLocalSourceStatus = () => [scanStatus('completed')];
   await page.clock.runFor(60_000);
   await page.getByText('Scan complete.').waitFor();

@@ -6,7 +6,8 @@ import { activeTasks, openActiveTask } from './agents/ActiveTaskLink.tsx';
 import { dropNoticesOfReadyClis } from './agents/cli-setup.ts';
 import { editor, followEditorCli, resetEditor, takeSavedModel } from './agents/editor-state.ts';
 import { followTaskCli, offerSavedModel } from './composer/composer-state.ts';
-import { persistView, saveAfterFailure } from './drafts/save-view.ts';
+import { saveUnsaved } from './drafts/read-view.ts';
+import { persistView } from './drafts/save-view.ts';
 import { leaveFolder } from './opening/context-reset.ts';
 import { followOpenedAgent, openAgent } from './opening/open-agent.ts';
 import { selectFromOutside } from './opening/open-from-outside.ts';
@@ -31,7 +32,10 @@ export function startTaskWorkspace(): void {
 
   followRoster(followOpenedAgent);
   followRoster((whole) => whole && dropNoticesOfReadyClis());
-  followRoster((whole) => whole && saveAfterFailure());
+  followRoster((whole) => {
+    // A reading does not wait for it.
+    if (whole) void saveUnsaved();
+  });
   followTaskCli();
   followSentTask();
   followEditorCli();

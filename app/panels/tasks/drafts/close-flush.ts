@@ -1,5 +1,5 @@
-import { isAllSaved, unreadEdits, unreadKey } from './kept-views.ts';
-import { readView } from './read-view.ts';
+import { isAllSaved } from './kept-views.ts';
+import { saveUnsaved } from './read-view.ts';
 import { persistView, writesSettled } from './save-view.ts';
 
 /** The shell waits five seconds for the answer. */
@@ -13,14 +13,9 @@ export async function flushDrafts(): Promise<boolean> {
   const { body, activeElement } = document;
   const wasInert = body.inert;
   body.inert = true;
-  await Promise.race([saveAll(), new Promise((giveUp) => setTimeout(giveUp, FLUSH_MS))]);
+  await Promise.race([saveUnsaved().then(writesSettled), new Promise((giveUp) => setTimeout(giveUp, FLUSH_MS))]);
   body.inert = wasInert;
   // The user may keep the window open, and go on typing.
   if (activeElement instanceof HTMLElement) activeElement.focus({ preventScroll: true });
   return isAllSaved();
-}
-
-async function saveAll(): Promise<void> {
-  if (unreadEdits.value.has(unreadKey())) await readView();
-  await writesSettled();
 }

@@ -28,6 +28,12 @@ async function openBuilder(world = workspaceHost()) {
       shown.host.saveLocalView = (change) => held.promise.then(() => save(change));
       return held.resolve;
     },
+    /** Neither reads nor saves drafts until the function given is called. */
+    startOutage() {
+      const { saveLocalView, getLocalView } = shown.host;
+      Object.assign(shown.host, { saveLocalView: unavailable, getLocalView: unavailable });
+      return () => Object.assign(shown.host, { saveLocalView, getLocalView });
+    },
   };
 }
 
@@ -40,6 +46,7 @@ describe('saving', () => {
     const { page, taskBox, pass, draftsSent, write } = await openBuilder();
     for (const text of ['Ti', 'Tidy', 'Tidy up']) {
       await taskBox.fill(text);
+      await page.evaluate(() => dispatchEvent(new Event('focus')));
       await pass(349);
     }
     expect(draftsSent()).toEqual([]);
@@ -255,6 +262,83 @@ describe('reading', () => {
     await pass(1_800);
     await page.getByText(row.line).waitFor();
     expect([await taskBox.inputValue(), world.storedView(builder)?.draft]).toEqual([row.shown, row.kept]);
+  });
+});
+
+describe('an outage', () => {
+  test('what it kept from being saved is there whenever its agent is opened, and is sent once it ends', async () => {
+    const { startOutage, write, openTasks, taskBox, page, field, button, pass, draftsSent, storedView } =
+      await openBuilder();
+    await write('Before');
+    const endOutage = startOutage();
+    await field('Model').selectOption('codex-max');
+    await write('Before, and half an hour of writing');
+    await openTasks(reader);
+    await openTasks(builder);
+    await page.getByText('Draft kept in this window · not saved').waitFor();
+    expect(await taskBox.inputValue()).toBe('Before, and half an hour of writing');
+    expect(await field('Model').inputValue()).toBe('codex-max');
+
+    await button('← Agents').click();
+    await field('Project').selectOption(TIDES);
+    await openTasks(builder);
+    expect(await taskBox.inputValue()).toBe('');
+    endOutage();
+    const sentBefore = draftsSent().length;
+    await pass(60_000);
+    await pass(60_000);
+    expect(draftsSent().slice(sentBefore)).toEqual(['Before, and half an hour of writing']);
+    expect(storedView(builder)).toMatchObject({ cli: { model: 'codex-max' } });
+    expect(storedView(builder, TIDES)).toBeUndefined();
+  });
+
+  test.each([
+    { of: 'an agent whose draft was read', isRead: true, newer: '', saved: true },
+    { of: 'an agent whose draft was not read', isRead: false, newer: '', saved: true },
+    { of: 'an agent with a newer draft', isRead: true, newer: 'Theirs', saved: false },
+    { of: 'an agent with an unread draft', isRead: false, newer: 'Theirs', saved: false },
+  ])('closing after it saves the text of $of, but over no other', async ({ isRead, newer, saved }) => {
+    const { startOutage, write, openTasks, storeView, storedView, askToFlush, page, taskBox } = await openBuilder();
+    if (!isRead) await openTasks(reader);
+    const endOutage = startOutage();
+    if (!isRead) await openTasks(builder);
+    await write('Mine');
+    await openTasks(reader);
+    await expect.poll(await askToFlush()).toEqual({ saved: false });
+    endOutage();
+    if (newer) storeView(builder, { draft: newer });
+    await expect.poll(await askToFlush()).toEqual({ saved });
+    expect(storedView(builder)?.draft).toBe(newer || 'Mine');
+    await openTasks(builder);
+    expect(await taskBox.inputValue()).toBe('Mine');
+    expect(await page.getByText(CONFLICT).count()).toBe(newer ? 1 : 0);
+  });
+
+  test('a text that has become a task since is no draft when its agent is opened again', async () => {
+    const { host, startOutage, write, openTasks, taskBox, button, settled } = await openBuilder();
+    const [start, answered] = [host.startLocalAgent!, Promise.withResolvers<void>()];
+    host.startLocalAgent = (request) => answered.promise.then(() => start(request));
+    startOutage();
+    await write('Tidy up');
+    await button('Start task').click();
+    await openTasks(reader);
+    answered.resolve();
+    await settled();
+    await openTasks(builder);
+    await expect.poll(() => taskBox.inputValue()).toBe('');
+  });
+
+  test('nothing that it kept from being saved is sent after a sign-out', async () => {
+    const { startOutage, write, openTasks, push, askToFlush, draftsSent } = await openBuilder();
+    const endOutage = startOutage();
+    await write('Read');
+    await openTasks(reader);
+    await write('Unread');
+    const sentBefore = draftsSent();
+    await push('onNativeSessionInvalidated');
+    endOutage();
+    await expect.poll(await askToFlush()).toEqual({ saved: true });
+    expect(draftsSent()).toEqual(sentBefore);
   });
 });
 

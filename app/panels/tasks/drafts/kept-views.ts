@@ -1,12 +1,18 @@
 /** What this window knows of the stored views, and which of its changes the store has not confirmed. */
 import { type Signal, signal } from '@preact/signals';
 import type { LocalViewState, SavedView } from '@tarrowind/shared/agent/views/drafts.ts';
-import { root } from '../../models/folder/folder-state.ts';
-import { openedAgent, selectedId, signIn } from '../workspace/workspace-state.ts';
-import { stateSignature } from './view-record.ts';
+import { openedAgent, signIn } from '../workspace/workspace-state.ts';
+import { mergeUnread, stateSignature } from './view-record.ts';
+
+/** Whose view it is: an agent may work in several folders. */
+export interface ViewPlace {
+  readonly cwd: string;
+  readonly agentId: string;
+}
 
 /** The view of one agent in one folder, for one user. It outlives a change of folder. */
 export interface KeptView {
+  readonly place: ViewPlace;
   readonly scopeKey: string;
   /** The revision that the store is taken to hold. */
   revision: number;
@@ -19,11 +25,11 @@ export interface KeptView {
   readonly inConflict: Signal<boolean>;
 }
 
-/** By scope key. */
+/** By `placeKey`. */
 export const keptViews = signIn.state(() => new Map<string, KeptView>());
 
-/** By `unreadKey`: changes that cannot be sent yet, because the stored view has not been read. */
-export const unreadEdits = signIn.state(() => new Map<string, LocalViewState>());
+/** By `placeKey`: changes that cannot be sent yet, because the stored view has not been read. */
+export const unreadEdits = signIn.state(() => new Map<string, { place: ViewPlace; state: LocalViewState }>());
 
 /** The opened agent's; null until its stored view has been read. */
 export const openedView = openedAgent.state<KeptView | null>(() => null);
@@ -34,15 +40,19 @@ export const blankSignature = openedAgent.state(() => '');
 /** The line under the composer. */
 export const draftStatus = openedAgent.state(() => '');
 
-export function unreadKey(): string {
-  return `${selectedId.value} ${root.value}`;
+export function placeKey({ cwd, agentId }: ViewPlace): string {
+  return `${agentId} ${cwd}`;
 }
 
-/** Takes what was read for the truth, in place of all that was kept of that view. */
-export function keepAsRead({ scopeKey, revision }: SavedView, loaded: LocalViewState): KeptView {
+/** Takes what was read for the truth, in place of all that was kept of that view but the changes before the read. */
+export function keepAsRead(place: ViewPlace, { scopeKey, revision }: SavedView, loaded: LocalViewState): KeptView {
+  const key = placeKey(place);
+  const edit = unreadEdits.value.get(key);
+  unreadEdits.value.delete(key);
+  const { view: latest, clashes } = edit ? mergeUnread(edit.state, loaded) : { view: loaded, clashes: false };
   const acknowledged = stateSignature(loaded);
-  const view = { scopeKey, revision, acknowledged, latest: loaded, writes: [], inConflict: signal(false) };
-  keptViews.value.set(scopeKey, view);
+  const view = { place, scopeKey, revision, acknowledged, latest, writes: [], inConflict: signal(clashes) };
+  keptViews.value.set(key, view);
   return view;
 }
 

@@ -1,53 +1,85 @@
-/** Brings the opened agent's stored view into the window, without losing what was typed here. */
+/** Brings stored views into the window, without losing what was typed here. */
 import { batch } from '@preact/signals';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { SavedView } from '@tarrowind/shared/agent/views/drafts.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { findPreference, root } from '../../models/folder/folder-state.ts';
-import { openedAgent, selectedAgent, viewHydrating } from '../workspace/workspace-state.ts';
-import { draftStatus, isUnsaved, keepAsRead, keptViews, openedView, unreadEdits, unreadKey } from './kept-views.ts';
-import { CONFLICT_TEXT, persistView } from './save-view.ts';
+import { openedAgent, selectedAgent, selectedId, viewHydrating } from '../workspace/workspace-state.ts';
+import {
+  draftStatus,
+  isUnsaved,
+  type KeptView,
+  keepAsRead,
+  keptViews,
+  openedView,
+  placeKey,
+  unreadEdits,
+  type ViewPlace,
+} from './kept-views.ts';
+import { CONFLICT_TEXT, persistView, sendUnsaved } from './save-view.ts';
 import { applyView } from './shown-view.ts';
-import { loadedViewState, mergeUnread } from './view-record.ts';
+import { loadedViewState } from './view-record.ts';
 
 const reading = openedAgent.state<Promise<void> | null>(() => null);
 
-/** Does nothing once the view has been read, so it is also the way to try again. Never rejects. */
+/** Does nothing once the window has the view, so it is also the way to try again. Never rejects. */
 export async function readView(): Promise<void> {
   const agent = selectedAgent.value;
   if (!agent || openedView.value) return;
-  reading.value ??= read(agent);
+  const place = { cwd: root.value, agentId: agent.id };
+  const kept = keptViews.value.get(placeKey(place));
+  // The store has only something older, and in an outage it does not answer.
+  if (kept && isUnsaved(kept)) show(kept);
+  else reading.value ??= read(agent, place);
   await reading.value;
 }
 
-async function read(agent: LocalAgentDefinition): Promise<void> {
+/** For whenever the host has answered, and before closing. Never rejects. */
+export async function saveUnsaved(): Promise<void> {
+  sendUnsaved();
+  await Promise.all([...unreadEdits.value.values()].map(({ place }) => readForEdit(place)));
+}
+
+/** What was typed before a read that failed can be saved after the next, though another agent is opened by now. */
+async function readForEdit(place: ViewPlace): Promise<void> {
+  const isOpened = () => place.cwd === root.value && place.agentId === selectedId.value;
+  if (isOpened()) return readView();
+  const saved = await bridge.nativeAgent.getLocalView(place).catch(() => null);
+  // It may have been opened meanwhile, or the user has signed out.
+  if (!saved || isOpened() || !unreadEdits.value.has(placeKey(place))) return;
+  keepAsRead(place, saved, saved.state ?? { draft: '', draftMode: 'new' });
+  sendUnsaved();
+}
+
+async function read(agent: LocalAgentDefinition, place: ViewPlace): Promise<void> {
   const isOpen = openedAgent.ask();
-  const saved = await bridge.nativeAgent.getLocalView({ cwd: root.value, agentId: agent.id }).catch(() => null);
+  const saved = await bridge.nativeAgent.getLocalView(place).catch(() => null);
   if (!isOpen()) return;
   batch(() => {
     reading.value = null;
     viewHydrating.value = false;
-    if (saved) take(saved, agent);
+    if (saved) take(saved, agent, place);
     else draftStatus.value = 'Saved draft unavailable · your current draft is unchanged';
   });
 }
 
-function take(saved: SavedView, agent: LocalAgentDefinition): void {
-  const kept = keptViews.value.get(saved.scopeKey);
-  // A write of this window may have overtaken the read.
-  const isAhead = kept && (isUnsaved(kept) || kept.revision > saved.revision);
-  const view = isAhead ? kept : keepAsRead(saved, loadedViewState(saved.state, agent, findPreference));
+function take(saved: SavedView, agent: LocalAgentDefinition, place: ViewPlace): void {
+  const loaded = loadedViewState(saved.state, agent, findPreference);
+  const view = keepAsRead(place, saved, loaded);
+  if (view.latest === loaded) {
+    if (saved.state) applyView(saved.state);
+    openedView.value = view;
+    draftStatus.value = '';
+  } else show(view);
+}
 
-  const edit = unreadEdits.value.get(unreadKey());
-  unreadEdits.value.delete(unreadKey());
-  if (edit) {
-    const merged = mergeUnread(edit, view.latest);
-    applyView(merged.view);
-    if (merged.clashes) view.inConflict.value = true;
-  } else if (isAhead) applyView(view.latest);
-  else if (saved.state) applyView(saved.state);
-
-  openedView.value = view;
-  draftStatus.value = view.inConflict.value ? CONFLICT_TEXT : '';
-  if (edit || isAhead) persistView();
+/** Shows what was changed here, and sends it. */
+function show(view: KeptView): void {
+  batch(() => {
+    viewHydrating.value = false;
+    applyView(view.latest);
+    openedView.value = view;
+    draftStatus.value = view.inConflict.value ? CONFLICT_TEXT : '';
+  });
+  persistView();
 }

@@ -1,6 +1,5 @@
 /** The only writer of drafts. Writes go one after another, and each names the revision that it replaces. */
 
-import type { LocalViewState } from '@tarrowind/shared/agent/views/drafts.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { forThisComputer } from '../../../windows/copy/this-computer.ts';
@@ -11,9 +10,10 @@ import {
   draftStatus,
   isUnsaved,
   type KeptView,
+  keptViews,
   openedView,
+  placeKey,
   unreadEdits,
-  unreadKey,
 } from './kept-views.ts';
 import { viewState } from './shown-view.ts';
 import { stateSignature } from './view-record.ts';
@@ -40,8 +40,9 @@ export function persistView(when: 'now' | 'after-a-pause' = 'now'): void {
   const signature = stateSignature(state);
   const view = openedView.value;
   if (!view) {
-    if (signature === blankSignature.value) unreadEdits.value.delete(unreadKey());
-    else unreadEdits.value.set(unreadKey(), state);
+    const place = { cwd: root.value, agentId };
+    if (signature === blankSignature.value) unreadEdits.value.delete(placeKey(place));
+    else unreadEdits.value.set(placeKey(place), { place, state });
     return;
   }
 
@@ -52,18 +53,21 @@ export function persistView(when: 'now' | 'after-a-pause' = 'now'): void {
     draftStatus.value = 'Draft kept in this window';
     return;
   }
-  const send = prepareWrite(view, agentId, state);
-  if (when === 'now') send();
-  else delayedSave = setTimeout(send, TYPING_PAUSE_MS);
+  if (when === 'now') send(view);
+  else delayedSave = setTimeout(persistView, TYPING_PAUSE_MS);
 }
 
-/** For whenever the host has answered: an outage may have kept the draft from being saved. */
-export function saveAfterFailure(): void {
-  if (draftStatus.value === NOT_SAVED) persistView();
+/** Sends what an outage may have kept from being saved, whichever agent is opened. */
+export function sendUnsaved(): void {
+  for (const view of keptViews.value.values()) {
+    const isBeingTyped = view === openedView.value && delayedSave !== undefined;
+    if (isUnsaved(view) && view.writes.length === 0 && !isBeingTyped) send(view);
+  }
 }
 
 export function dropDelayedSave(): void {
   clearTimeout(delayedSave);
+  delayedSave = undefined;
 }
 
 /** Has the folder open with this agent next time. A failure costs the user one click, and is not told. */
@@ -91,16 +95,16 @@ function enqueue(work: () => Promise<void>): void {
   writes.run(work).catch(() => {});
 }
 
-/** Notes where and for whom the view was captured, and gives the way to queue its write. */
-function prepareWrite(view: KeptView, agentId: string, state: LocalViewState): () => void {
-  const [isSameUser, isUnchanged, cwd] = [signIn.ask(), unchangedView.ask(), root.value];
+/** Queues a write of the view as it is now. */
+function send(view: KeptView): void {
+  const [isSameUser, state] = [signIn.ask(), view.latest];
   const signature = stateSignature(state);
 
   async function write(): Promise<boolean> {
     if (!isSameUser() || view.inConflict.value) return false;
     try {
       // The revision is read only now: the write before this one has raised it.
-      const change = { cwd, agentId, state, expectedRevision: view.revision, expectedScopeKey: view.scopeKey };
+      const change = { ...view.place, state, expectedRevision: view.revision, expectedScopeKey: view.scopeKey };
       view.revision = (await bridge.nativeAgent.saveLocalView(change)).revision;
       view.acknowledged = signature;
       return true;
@@ -112,17 +116,16 @@ function prepareWrite(view: KeptView, agentId: string, state: LocalViewState): (
 
   function tell(saved: boolean): void {
     if (view.inConflict.value) draftStatus.value = CONFLICT_TEXT;
-    else if (!isUnchanged()) return;
+    // What was changed since is told with its own write.
+    else if (stateSignature(view.latest) !== signature) return;
     else if (!saved) draftStatus.value = NOT_SAVED;
     else if (view.writes.length === 0) draftStatus.value = forThisComputer('Draft saved on this Mac');
   }
 
-  return () => {
-    view.writes.push(signature);
-    enqueue(async () => {
-      const saved = await write();
-      view.writes.shift();
-      if (openedView.value === view) tell(saved);
-    });
-  };
+  view.writes.push(signature);
+  enqueue(async () => {
+    const saved = await write();
+    view.writes.shift();
+    if (openedView.value === view) tell(saved);
+  });
 }

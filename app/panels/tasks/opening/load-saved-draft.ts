@@ -22,7 +22,8 @@ export async function loadSavedDraft(): Promise<void> {
   if (!confirmed || !isOpen()) return;
 
   const isUnchanged = unchangedView.next();
-  const saved = await bridge.nativeAgent.getLocalView({ cwd: root.value, agentId: agent.id }).catch(() => null);
+  const place = { cwd: root.value, agentId: agent.id };
+  const saved = await bridge.nativeAgent.getLocalView(place).catch(() => null);
   if (!isUnchanged()) return;
   if (!saved || saved.scopeKey !== openedView.value?.scopeKey) {
     draftStatus.value = 'Saved draft unavailable · your text is unchanged';
@@ -32,7 +33,7 @@ export async function loadSavedDraft(): Promise<void> {
   dropDelayedSave();
   batch(() => {
     applyView(saved.state ?? loaded);
-    openedView.value = keepAsRead(saved, loaded);
+    openedView.value = keepAsRead(place, saved, loaded);
     draftStatus.value = 'Saved draft loaded';
   });
   focusOn('composer');

@@ -3,7 +3,7 @@ import { batch } from '@preact/signals';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { showView } from '../../../manager/frame/navigation.ts';
 import { agentFolder, ready, root } from '../../models/folder/folder-state.ts';
-import { blankSignature, unreadEdits, unreadKey } from '../drafts/kept-views.ts';
+import { blankSignature, placeKey, unreadEdits } from '../drafts/kept-views.ts';
 import { readView } from '../drafts/read-view.ts';
 import { persistView, rememberOpenedAgent } from '../drafts/save-view.ts';
 import { applyView, viewState } from '../drafts/shown-view.ts';
@@ -60,8 +60,8 @@ function select(id: string): void {
     selectedId.value = id;
     viewHydrating.value = true;
     blankSignature.value = stateSignature(viewState());
-    const edit = unreadEdits.value.get(unreadKey());
-    if (edit) applyView(edit);
+    const edit = unreadEdits.value.get(placeKey({ cwd: root.value, agentId: id }));
+    if (edit) applyView(edit.state);
   });
 }
 

@@ -106,7 +106,7 @@ test('a channel ends with its token; joins refused one after the other, or not a
   expect(unanswered.heard).toEqual(['TIMED_OUT']);
 });
 
-test('no frame that cannot be read, or is meant for an earlier join, ends a channel', async () => {
+test('a channel ends when it has crashed in the feed, but by no frame that cannot be read or is for an earlier join', async () => {
   const { standIn, client } = await setUp();
   const sent = vi.spyOn(WebSocket.prototype, 'send');
   const { hears } = join(client, 'plans');
@@ -123,8 +123,12 @@ test('no frame that cannot be read, or is meant for an earlier join, ends a chan
     feed.send(frame);
   }
   // Of a long plan all is told.
-  await standIn.seed('documents', { id: 'p', kind: 'plan', title: 't', body: 'b'.repeat(1_000_000) });
+  await standIn.seed('documents', { id: 'p', kind: 'plan', title: 't', body: '"b'.repeat(400_000) });
   await hears('SUBSCRIBED', 'INSERT p');
+
+  const [joinRef] = JSON.parse(`${sent.mock.calls[0]?.[0]}`);
+  feed.send(JSON.stringify([joinRef, joinRef, topic, 'phx_error', {}]));
+  await hears('SUBSCRIBED', 'INSERT p', 'CHANNEL_ERROR');
 });
 
 test('a connection whose heartbeats are answered lives on, and one that falls silent is given up', async () => {

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { setOwnVariables } from '@tarrowind/shared/processes/own-variables.ts';
@@ -122,7 +123,8 @@ describe.skipIf(lacksBus)('on a session bus', () => {
     {
       occasion: 'while another keyring starts',
       sinceStart: 0,
-      meanwhile: () => joinBus('org.freedesktop.secrets'),
+      // By then the app has seen that there is none yet.
+      meanwhile: () => setTimeout(300).then(() => joinBus('org.freedesktop.secrets')),
       wakes: 0,
     },
     {

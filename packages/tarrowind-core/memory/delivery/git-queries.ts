@@ -167,14 +167,18 @@ async function workTreeOf(checkout: string): Promise<string | undefined> {
   const own = await ownGitFolder(checkout);
   const settings = await settingsIn(own);
   if (IS_BARE.test(settings)) return undefined;
-  const [, named] = /^\s*worktree\s*=\s*"?(.+?)"?\s*$/im.exec(settings) ?? [];
+  const [, , named] = [...settings.matchAll(/^\s*worktree\s*=\s*("?)(.+?)\1\s*([#;].*)?$/gim)].at(-1) ?? [];
   return named ? realpathOrResolved(resolve(await realpathOrResolved(own), named.replace(/\\(.)/g, '$1'))) : checkout;
 }
 
-/** Git moves those of one checkout into the second file once any has settings of its own. */
+/**
+ * Git's own, without those that other programs keep beside them. Git moves those of one checkout into the second file once
+ * any has settings of its own.
+ */
 async function settingsIn(gitFolder: string): Promise<string> {
   const files = ['config', 'config.worktree'].map((name) => readBoundedFileNoFollow(join(gitFolder, name), 2 ** 20));
-  return (await Promise.all(files)).map((read) => (read.kind === 'ok' ? read.text : '')).join('\n');
+  const sections = (await Promise.all(files)).flatMap((read) => (read.kind === 'ok' ? read.text.split(/^\s*\[/m) : []));
+  return sections.flatMap((section) => /^core\](.*)/is.exec(section)?.[1] ?? []).join('\n');
 }
 
 /** What all checkouts of a repository share. Undefined where that is gone, and fails while its drive is away. */

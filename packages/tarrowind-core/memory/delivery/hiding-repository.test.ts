@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { checkoutWithWorktree, moveToBareClone } from '@tarrowind/shared/testing/git-worktree.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -79,6 +79,19 @@ test('what lies in a checkout whose settings name a folder above as the work tre
   const { main } = checkoutWithWorktree(temporaryFolder());
   execFileSync('git', ['config', 'core.worktree', '../..'], { cwd: main });
   expect(await locateGitExclude(main)).toMatchObject({ prefix: `${basename(main)}/` });
+});
+
+test.each([
+  '[git-ftp]\n\tworktree = true\n\tbare = true',
+  '[gitflow "branch.feature"]\n\tworktree = true',
+  '[core "mine"]\n\tworktree = ../..',
+  '[CORE] worktree = "../.." # as for dotfiles',
+  '[core]\n\tworktree = .\n[pull]\n\trebase = true\n  [core] ; again\n\tworktree = ../..',
+])('the work tree is the one that Git finds, with the settings %j', async (settings) => {
+  const { main } = checkoutWithWorktree(temporaryFolder());
+  appendFileSync(join(main, '.git', 'config'), settings);
+  const prefix = execFileSync('git', ['rev-parse', '--show-prefix'], { cwd: main, encoding: 'utf8' }).trim();
+  expect(await locateGitExclude(main)).toMatchObject({ prefix });
 });
 
 test('where `.git` is a link, the work tree is named from where that leads', async () => {

@@ -572,6 +572,50 @@ test.for([
   expect(await scene.liveTexts()).toEqual([]);
 });
 
+test.for<['memory' | 'plan', (computer: TestComputer, ...texts: string[]) => unknown]>([
+  [
+    'memory',
+    (computer, ...texts) => {
+      const groups = texts.map(
+        (text, at) => `# Task Group: ${['Release day checklist', 'Checklist: release day'][at]}\n${text}`,
+      );
+      const here = groups.map((group) => group.replace('\n', `\napplies_to: cwd=${computer.ferylRoot}\n\n`));
+      computer.write('.codex/memories/MEMORY.md', here.join('\n\n'), 60);
+    },
+  ],
+  [
+    'plan',
+    (computer, ...texts) => {
+      for (const text of texts) computer.plan(text.slice(-9, -1), `# Release day\n\n## Goal\n${text}`, 60);
+    },
+  ],
+])(
+  'a left-out %s is told no more though a new one is like it, and is back once it is included',
+  async ([kind, write]) => {
+    const { scene, computer, coordinator } = await setUp();
+    await coordinator.setHostIncluded('codex', true);
+    const common =
+      'The staging cluster needs the blue token before every release on Monday morning. Ask Dana for access when the ' +
+      'pipeline refuses your signature. Never restart the billing worker while invoices are being printed.';
+    const texts = [
+      'Logs older than thirty days live in the frozen bucket called harbour.',
+      'Tag the commit first, then wait for the nightly job to pick it up.',
+    ];
+    const [first, second] = texts.map((text) => `${common} ${text}`) as [string, string];
+    write(computer, first);
+    const { notes, plans } = (await coordinator.syncNow())!;
+    const { item_keys } = [...notes, ...plans][0]!;
+    write(computer, first, second);
+    await coordinator.setItemPick(item_keys, 'exclude');
+    for (const _ of ['the next pass', 'the one after it']) {
+      await coordinator.syncNow();
+      expect((await scene.liveTexts(kind)).join()).not.toContain('harbour');
+    }
+    await coordinator.setItemPick(item_keys, 'include');
+    expect((await scene.liveTexts(kind)).join()).toContain(common);
+  },
+);
+
 test('a question about a forgotten text is not sent while first the suppressions, then the documents fail', async () => {
   const { scene, standIn, computer, coordinator, duringOutage } = await setUp();
   computer.remember('notes', OTHER);

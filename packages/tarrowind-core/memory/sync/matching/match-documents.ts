@@ -54,9 +54,10 @@ async function match(
   prepareAlike: (free: LiveDocument[]) => Promise<(wanted: Keyed) => LiveDocument[]>,
 ): Promise<Matches> {
   const matches: Matches = new Map();
-  const free = () => documents.all(kind).filter((document) => documents.isFree(document));
+  const isLeftOut = ({ recordedHash }: LiveDocument) => state.heldTexts[recordedHash]?.left_out;
+  const free = () => documents.all(kind).filter((one) => documents.isFree(one) && !isLeftOut(one));
 
-  async function round(candidatesOf: (wanted: Keyed) => (LiveDocument | undefined)[]): Promise<void> {
+  async function round(candidatesOf: (wanted: Keyed) => LiveDocument[]): Promise<void> {
     for (const wanted of all) {
       if (matches.has(wanted.text)) continue;
       await restWhenDue();
@@ -68,11 +69,14 @@ async function match(
   }
 
   await round(({ key, text }) => {
-    const { document_id, item_keys = text.item_keys } = state.docs[kind][key] ?? {};
+    const { document_id, source_hash, item_keys = text.item_keys } = state.docs[kind][key] ?? {};
     const document = documents.get(document_id);
+    if (!document) return [];
     // A plan's key is made of its title, which a new file may share with a deleted one.
     const isOwn = kind === 'memory' || text.item_keys.some((itemKey) => item_keys.includes(itemKey));
-    return [document && (isOwn || hasPlanText(document, text)) ? document : undefined];
+    // What has yielded to the left-out text, or waits for the user, would not replace it.
+    const isStuck = source_hash === text.content_hash || text.content_hash in state.undecided;
+    return (isLeftOut(document) ? isOwn && !isStuck : isOwn || hasPlanText(document, text)) ? [document] : [];
   });
   const byText = Map.groupBy(free(), ({ textHash }) => textHash);
   const byRecord = Map.groupBy(free(), ({ recordedHash }) => recordedHash);

@@ -58,7 +58,7 @@ test('the log names the files that a pass wrote', async () => {
   await coordinator.syncNow();
   const told = log.lines.filter((line) => line.startsWith('info'));
   expect(told).toEqual([
-    expect.stringMatching(/^info feryl sync in .*: wrote \.claude\/rules\/vextal-shared-memory\.md/),
+    expect.stringMatching(/^info feryl sync in .*: wrote .*\.claude\/rules\/vextal-shared-memory\.md/),
   ]);
 });
 

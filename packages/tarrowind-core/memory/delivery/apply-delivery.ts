@@ -1,6 +1,6 @@
 /** Carries out a delivery plan. Every file is judged anew, since it may have changed since the planning. */
 import { readdir } from 'node:fs/promises';
-import { basename, dirname, join, parse, resolve } from 'node:path';
+import { basename, dirname, join, parse, posix, resolve } from 'node:path';
 import type { DeliveryResult } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
@@ -40,14 +40,26 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
   const result: DeliveryResult = { written: [], removed: [], unchanged: [], skipped: [], excludeUpdated: false };
   const [exclude] = await Promise.all([locateGitExclude(ferylRoot), tidyWorkspace(ferylRoot)]);
   const exclusions: EditOutcome[] = [];
+  let refusal: unknown;
+  /** Root may own `.git`. That is told only once the files are up to date. */
+  const noteRefusal = (failure: unknown) => {
+    refusal = failure;
+    return IN_USE;
+  };
   const isOurs = exclude !== null && (await isAgentsMdOurs(exclude.roots));
   const ignored = excludePaths.filter((path) => path !== AGENTS_FILE || isOurs);
   if (exclude) {
     await removeUnfinishedEdits(dirname(exclude.file));
     // First, so that Git ignores a new file before it exists.
-    exclusions.push(await updateExcludeBlock(exclude, { added: ignored }));
+    exclusions.push(await updateExcludeBlock(exclude, { added: ignored }).catch(noteRefusal));
     if (excludePaths.includes(AGENTS_FILE)) await forgetRelease(exclude);
   }
+
+  const hasToWait = exclusions.includes(IN_USE) ? ignored : [];
+  /** Git would see no more than it does now: the file is there already, or a `.gitignore` of ours hides it. */
+  const isNoNews = async (path: string) =>
+    ops.some(({ target }) => target.path === posix.join(posix.dirname(path), '.gitignore')) ||
+    !!(await statusOf(join(ferylRoot, path)));
 
   for (const op of ops) {
     const { path } = op.target;
@@ -57,7 +69,7 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
       });
     let outcome: EditOutcome;
     if (await hasUnsafeParent(ferylRoot, path)) outcome = UNSAFE_PARENT;
-    else if (isWrite(op) && ignored.includes(path) && exclusions.includes(IN_USE)) outcome = NOT_IGNORED;
+    else if (isWrite(op) && hasToWait.includes(path) && !(refusal && (await isNoNews(path)))) outcome = NOT_IGNORED;
     // A worktree that was removed meanwhile would come back.
     else if (!(await statusOf(ferylRoot))) break;
     else outcome = await edit();
@@ -70,9 +82,10 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
     const look = (root: string) => filesWithIndex(root, exclude).catch(() => IGNORED_PATHS);
     const stillThere = (await Promise.all(exclude.roots.map(look))).flat();
     const removed = IGNORED_PATHS.filter((path) => !stillThere.includes(path));
-    exclusions.push(await updateExcludeBlock(exclude, { removed, added: ignored }));
+    exclusions.push(await updateExcludeBlock(exclude, { removed, added: ignored }).catch(noteRefusal));
     for (const other of exclude.roots.slice(1)) await removeFormerImport(other);
   }
+  if (refusal) throw refusal;
   result.excludeUpdated = exclusions.includes('changed');
   if (exclusions.includes(IN_USE)) result.skipped.push({ path: '.git/info/exclude', reason: IN_USE.skipped });
   return result;

@@ -32,8 +32,8 @@ const CLAUDE = '.claude/rules/vextal-shared-memory.md';
 const CURSOR = '.cursor/rules/vextal-shared-memory.mdc';
 const DEVIN = '.devin/rules/vextal-shared-memory.md';
 const AGENTS = '.agents/rules/vextal-shared-memory.md';
-const FOR_CLAUDE = [CLAUDE, '.claude/rules/.gitignore'];
-const FOR_OTHERS = [CURSOR, DEVIN, AGENTS].flatMap((path) => [path, join(dirname(path), '.npmignore')]);
+const FOR_CLAUDE = ['.claude/rules/.gitignore', CLAUDE];
+const FOR_OTHERS = [CURSOR, DEVIN, AGENTS].flatMap((path) => [join(dirname(path), '.npmignore'), path]);
 const NOTE_ID = randomUUID();
 
 /** What earlier versions made for Claude Code. */
@@ -143,8 +143,8 @@ test('nothing is written or removed through a link or into a pipe, even one made
 
   expect((await applyIndexDelivery(planned)).skipped).toMatchObject([
     { path: CLAUDE, reason: 'not a regular file' },
-    { path: CURSOR, reason: 'parent is not a plain directory' },
     { reason: 'parent is not a plain directory' },
+    { path: CURSOR, reason: 'parent is not a plain directory' },
     { path: DEVIN, reason: 'file is not owned by Vextal Feryl' },
   ]);
   expect((await plan(root)).hosts[2]).toMatchObject({
@@ -510,6 +510,35 @@ test.each(['.gitignore', '.git/info/exclude'])(
     expect(before['AGENTS.md']).toContain('Never on Fridays');
   },
 );
+
+test('where root owns `.git`, the files that are there tell the latest, and none is new to Git', async () => {
+  const root = temporaryFolder();
+  const [fridays, noon] = ['Never on Fridays', 'Only at noon'].map((body) => ({
+    notes: [{ id: NOTE_ID, title: 'Deployment', body }],
+  }));
+  await deliver(root, { ...fridays, detectedHosts: ['cursor'] });
+  git(root, 'init', '--template=');
+  const seen = untracked(root);
+  onTestFinished(() => watchEffects());
+  watchEffects(({ path }) => {
+    if (path.startsWith(join(root, '.git/'))) throw Object.assign(new Error('refused'), { code: 'EACCES' });
+    expect(seen).toEqual(expect.arrayContaining(untracked(root).filter((name) => !name.endsWith('.tmp'))));
+  });
+  const passes = [
+    ['claude', 'cursor'],
+    ['codex', 'claude'],
+    ['codex', 'claude'],
+    ['claude', 'windsurf'],
+  ];
+  for (const detectedHosts of passes) {
+    await expect(deliver(root, { ...noon, detectedHosts })).rejects.toThrow('refused');
+    const { [CLAUDE]: forClaude, [CURSOR]: forCursor } = filesOf(root);
+    expect(forClaude).toContain('Only at noon');
+    if (detectedHosts.includes('cursor')) expect(forCursor).toContain('Only at noon');
+    expect(JSON.stringify(filesOf(root))).not.toContain('Never on Fridays');
+  }
+  expect(untracked(root)).toEqual([]);
+});
 
 test('works outside Git', async () => {
   expect(await deliver(temporaryFolder())).toMatchObject({ written: { length: 3 }, excludeUpdated: false });

@@ -157,11 +157,12 @@ async function planWrites(
   }
   for (const { host, index } of hosts) {
     if (index?.kind !== 'owned_file') continue;
-    writes.push({ op: 'write_owned', target: index, content: await indexFor(host), serves: [host] });
+    // First, so that Git sees no rule where only a `.gitignore` hides it.
     const ignoreFile = ownedFile(ignoreFileOf(index.path));
     if (await mayWriteIgnoreFile(workspace, ignoreFile.path)) {
       writes.push({ op: 'write_owned', target: ignoreFile, content: IGNORE_FILE_TEXT, serves: [] });
     }
+    writes.push({ op: 'write_owned', target: index, content: await indexFor(host), serves: [host] });
   }
   return writes;
 }

@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { promisify } from 'node:util';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
@@ -218,6 +218,31 @@ test('an AGENTS.md that Git shares, or is about to, carries memories only after 
   await computer.choose((state) => Object.assign(state.delivery, { agentsMd: true, prompt: 'answered' }));
   expect((await computer.sync()).delivery).toMatchObject({ agentsMd: true, prompt: 'answered' });
   expect(read('AGENTS.md')).toContain('Refund rounding');
+});
+
+test('what a person writes in a hidden AGENTS.md rests there, and others are told the latest, where root owns `.git`', async () => {
+  const { computer } = await oneComputer();
+  const root = computer.ferylRoot;
+  rmSync(join(root, 'AGENTS.md'));
+  execFileSync('git', ['init', '--template='], { cwd: root });
+  mkdirSync(join(computer.home, '.codex'));
+  computer.remember('first', fact(1));
+  await computer.sync();
+  appendFileSync(join(root, 'AGENTS.md'), 'Use tabs.\n');
+  const changed: string[] = [];
+  watchEffects(({ path }) => {
+    if (path.startsWith(join(root, '.git/'))) throw Object.assign(new Error('refused'), { code: 'EACCES' });
+    changed.push(relative(root, path));
+  });
+  for (const number of [2, 3]) {
+    changed.length = 0;
+    computer.remember('later', fact(number));
+    expect((await computer.sync()).delivery.error).toBe(appFailures.notPermitted);
+    const files = readFiles(root);
+    expect(files['.claude/rules/vextal-shared-memory.md']).toContain(fact(number));
+    expect(files['AGENTS.md']).toBe('Use tabs.\n');
+  }
+  expect(changed).not.toContain('AGENTS.md');
 });
 
 test('nobody is asked about an AGENTS.md that Git shares until one of their agents needs it', async () => {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { memoryFailures, openElsewhere } from '@tarrowind/shared/failures/memory.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
+import { isHeld } from '@tarrowind/shared/files/disk.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
@@ -48,13 +49,14 @@ export async function deliverIndex(run: Run, hosts: SyncedHost[]): Promise<void>
   const { mode, dryRun, delivery } = run.report;
   await run.lock?.renew();
   try {
-    if (!dryRun) await releaseAgentsMd(run.options.ferylRoot);
+    const refusal = dryRun ? undefined : await refusalOfRelease(run.options.ferylRoot);
     if (mode === 'paid' && !dryRun) {
       delivery.result = await removeIndexDelivery(run.options.ferylRoot);
       delivery.mode = 'removed';
     } else if (mode === 'feryl' && run.pulled) {
-      await writeIndex(run, hosts);
+      await writeIndex(run, hosts, !refusal);
     }
+    if (refusal) throw refusal;
   } catch (error) {
     const sentence = told(run.options.log, 'feryl delivery', error);
     delivery.error = sentence === UNEXPLAINED ? memoryFailures.notShared : sentence;
@@ -62,7 +64,17 @@ export async function deliverIndex(run: Run, hosts: SyncedHost[]): Promise<void>
   }
 }
 
-async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> {
+/** Where root owns `.git`, an AGENTS.md stays hidden. That is told only once the other files are up to date. */
+async function refusalOfRelease(root: string): Promise<unknown> {
+  try {
+    await releaseAgentsMd(root);
+  } catch (failure) {
+    if (isHeld(failure)) return failure;
+    throw failure;
+  }
+}
+
+async function writeIndex(run: Run, detectedHosts: SyncedHost[], isReleased: boolean): Promise<void> {
   const { report } = run;
   const { delivery, dryRun } = report;
   // Their agents read the shared memories here too.
@@ -73,20 +85,20 @@ async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> 
   if (tracking) delivery.codexFallsBack = await codexFallsBack(run);
   const mayHideRules = [report, ...elsewhere].some((one) => one.delivery.codexFallsBack);
   const hidesRules = mayHideRules && (await isAgentsMdOurs([run.options.ferylRoot]));
-  const agentsMdDelivery = decided ?? (tracking?.enabled === true && !hidesRules);
+  const agentsMdDelivery = isReleased && (decided ?? (tracking?.enabled === true && !hidesRules));
   delivery.agentsMd = agentsMdDelivery;
-  const isHeld = heldDocuments(run);
+  const isHeldBack = heldDocuments(run);
   const plan = await planIndexDelivery({
     ferylRoot: run.options.ferylRoot,
     detectedHosts: [...detectedHosts, ...elsewhere.flatMap(({ hosts }) => hosts.map(({ host }) => host))],
     agentsMdDelivery,
     paid: false,
     notes: notesByImportance(run)
-      .filter((document) => !isHeld(document))
+      .filter((document) => !isHeldBack(document))
       .map(({ id, title, content, path }) => ({ id, title, body: content, path })),
     plans: run.documents
       .all('plan')
-      .filter((document) => !isHeld(document))
+      .filter((document) => !isHeldBack(document))
       .map((document) => {
         const { id, title, updated_at } = document;
         return { id, title, updatedAt: updated_at, sourceHost: documentHosts(document)[0] ?? null };

@@ -4,7 +4,7 @@ import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.
 import type { SavedView } from '@tarrowind/shared/agent/views/drafts.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { findPreference, root } from '../../models/folder/folder-state.ts';
-import { openedAgent, selectedAgent, selectedId, viewHydrating } from '../workspace/workspace-state.ts';
+import { openedAgent, selectedAgent, selectedId, signIn, viewHydrating } from '../workspace/workspace-state.ts';
 import {
   draftStatus,
   isUnsaved,
@@ -42,11 +42,12 @@ export async function saveUnsaved(): Promise<void> {
 
 /** What was typed before a read that failed can be saved after the next, though another agent is opened by now. */
 async function readForEdit(place: ViewPlace): Promise<void> {
+  const isSameUser = signIn.ask();
   const isOpened = () => place.cwd === root.value && place.agentId === selectedId.value;
   if (isOpened()) return readView();
   const saved = await bridge.nativeAgent.getLocalView(place).catch(() => null);
-  // It may have been opened meanwhile, or the user has signed out.
-  if (!saved || isOpened() || !unreadEdits.value.has(placeKey(place))) return;
+  // It may have been opened meanwhile, and perhaps left again.
+  if (!saved || !isSameUser() || isOpened() || !unreadEdits.value.has(placeKey(place))) return;
   keepAsRead(place, saved, saved.state ?? { draft: '', draftMode: 'new' });
   sendUnsaved();
 }

@@ -55,11 +55,11 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
     if (excludePaths.includes(AGENTS_FILE)) await forgetRelease(exclude);
   }
 
-  const hasToWait = exclusions.includes(IN_USE) ? ignored : [];
-  /** Git would see no more than it does now: the file is there already, or a `.gitignore` of ours hides it. */
-  const isNoNews = async (path: string) =>
-    ops.some(({ target }) => target.path === posix.join(posix.dirname(path), '.gitignore')) ||
-    !!(await statusOf(join(ferylRoot, path)));
+  // Git would see no more than it does now of a file that has memories, or that a `.gitignore` of ours hides.
+  const seen = exclude && refusal ? await filesWithIndex(ferylRoot, exclude) : [];
+  const isNoNews = (path: string) =>
+    seen.includes(path) || ops.some(({ target }) => target.path === posix.join(posix.dirname(path), '.gitignore'));
+  const hasToWait = exclusions.includes(IN_USE) ? ignored.filter((path) => !refusal || !isNoNews(path)) : [];
 
   for (const op of ops) {
     const { path } = op.target;
@@ -69,7 +69,7 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
       });
     let outcome: EditOutcome;
     if (await hasUnsafeParent(ferylRoot, path)) outcome = UNSAFE_PARENT;
-    else if (isWrite(op) && hasToWait.includes(path) && !(refusal && (await isNoNews(path)))) outcome = NOT_IGNORED;
+    else if (isWrite(op) && hasToWait.includes(path)) outcome = NOT_IGNORED;
     // A worktree that was removed meanwhile would come back.
     else if (!(await statusOf(ferylRoot))) break;
     else outcome = await edit();

@@ -538,6 +538,11 @@ test('where root owns `.git`, the files that are there tell the latest, and none
     expect(JSON.stringify(filesOf(root))).not.toContain('Never on Fridays');
   }
   expect(untracked(root)).toEqual([]);
+
+  // Nor are memories in a file that Git sees without any.
+  writeFiles(root, { 'AGENTS.md': '' });
+  await expect(deliver(root, { ...noon, detectedHosts: ['codex', 'claude'] })).rejects.toThrow('refused');
+  expect(filesOf(root)['AGENTS.md']).toBe('');
 });
 
 test('works outside Git', async () => {

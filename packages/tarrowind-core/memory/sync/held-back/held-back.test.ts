@@ -73,6 +73,9 @@ const folderFor = ({ home }: TestComputer, checkout: string) =>
 const SECRET = 'マリアは三月から産休に入ります、まだ誰にも言わないで';
 const REWORDED = SECRET.replace('三月', '四月');
 const OTHER = 'テストはいつもネットワークなしで実行されます';
+const LONG =
+  'The staging cluster needs the blue token before every release on Monday morning. Ask Dana for access when the ' +
+  'pipeline refuses your signature. Never restart the billing worker while invoices are being printed.';
 /** To the sync, the words are the same. */
 const [RULE, OPPOSITE] = ['after the deployment, never before', 'before the deployment, never after'].map(
   (when) => `Run the migrations ${when} it`,
@@ -594,14 +597,11 @@ test.for<['memory' | 'plan', (computer: TestComputer, ...texts: string[]) => unk
   async ([kind, write]) => {
     const { scene, computer, coordinator } = await setUp();
     await coordinator.setHostIncluded('codex', true);
-    const common =
-      'The staging cluster needs the blue token before every release on Monday morning. Ask Dana for access when the ' +
-      'pipeline refuses your signature. Never restart the billing worker while invoices are being printed.';
     const texts = [
       'Logs older than thirty days live in the frozen bucket called harbour.',
       'Tag the commit first, then wait for the nightly job to pick it up.',
     ];
-    const [first, second] = texts.map((text) => `${common} ${text}`) as [string, string];
+    const [first, second] = texts.map((text) => `${LONG} ${text}`) as [string, string];
     write(computer, first);
     const { notes, plans } = (await coordinator.syncNow())!;
     const { item_keys } = [...notes, ...plans][0]!;
@@ -612,9 +612,25 @@ test.for<['memory' | 'plan', (computer: TestComputer, ...texts: string[]) => unk
       expect((await scene.liveTexts(kind)).join()).not.toContain('harbour');
     }
     await coordinator.setItemPick(item_keys, 'include');
-    expect((await scene.liveTexts(kind)).join()).toContain(common);
+    expect((await scene.liveTexts(kind)).join()).toContain(LONG);
   },
 );
+
+test.for([
+  ['now quotes it', [LONG, `${LONG} Tag the commit first, then wait for the nightly job to pick it up.`]],
+  ['has yielded to it', [LONG.replace('refuses', 'rejects'), LONG.replace('refuses', 'rejects')]],
+] as const)('a left-out memory is told no more though its document is that of a file which %s', async ([_, texts]) => {
+  const { scene, computer, coordinator } = await setUp();
+  const other = scene.computer();
+  other.remember('release', LONG, 30);
+  await other.sync();
+  computer.remember('release', texts[0], 60);
+  await coordinator.syncNow();
+  computer.remember('release', texts[1], 60);
+  await coordinator.setItemPick(computer.remember('copy', LONG), 'exclude');
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).not.toContain(LONG);
+});
 
 test('a question about a forgotten text is not sent while first the suppressions, then the documents fail', async () => {
   const { scene, standIn, computer, coordinator, duringOutage } = await setUp();

@@ -220,7 +220,7 @@ test('an AGENTS.md that Git shares, or is about to, carries memories only after 
   expect(read('AGENTS.md')).toContain('Refund rounding');
 });
 
-test('what a person writes in a hidden AGENTS.md rests there, and others are told the latest, where root owns `.git`', async () => {
+test('what a person writes in a hidden AGENTS.md rests there, and others are told the latest, where `.git` is read-only', async () => {
   const { computer } = await oneComputer();
   const root = computer.ferylRoot;
   rmSync(join(root, 'AGENTS.md'));
@@ -231,7 +231,7 @@ test('what a person writes in a hidden AGENTS.md rests there, and others are tol
   appendFileSync(join(root, 'AGENTS.md'), 'Use tabs.\n');
   const changed: string[] = [];
   watchEffects(({ path }) => {
-    if (path.startsWith(join(root, '.git/'))) throw Object.assign(new Error('refused'), { code: 'EACCES' });
+    if (path.startsWith(join(root, '.git/'))) throw Object.assign(new Error('refused'), { code: 'EROFS' });
     changed.push(relative(root, path));
   });
   for (const number of [2, 3]) {

@@ -1,10 +1,10 @@
 /** Tells the agents of this computer what the service now holds. */
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures, openElsewhere } from '@tarrowind/shared/failures/memory.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
-import { isHeld } from '@tarrowind/shared/files/disk.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
@@ -64,12 +64,12 @@ export async function deliverIndex(run: Run, hosts: SyncedHost[]): Promise<void>
   }
 }
 
-/** Where root owns `.git`, an AGENTS.md stays hidden. That is told only once the other files are up to date. */
+/** Where `.git` is read-only, an AGENTS.md stays hidden. That is told only once the other files are up to date. */
 async function refusalOfRelease(root: string): Promise<unknown> {
   try {
     await releaseAgentsMd(root);
   } catch (failure) {
-    if (isHeld(failure)) return failure;
+    if (sentenceOf(failure) === appFailures.notPermitted) return failure;
     throw failure;
   }
 }
@@ -87,18 +87,18 @@ async function writeIndex(run: Run, detectedHosts: SyncedHost[], isReleased: boo
   const hidesRules = mayHideRules && (await isAgentsMdOurs([run.options.ferylRoot]));
   const agentsMdDelivery = isReleased && (decided ?? (tracking?.enabled === true && !hidesRules));
   delivery.agentsMd = agentsMdDelivery;
-  const isHeldBack = heldDocuments(run);
+  const isHeld = heldDocuments(run);
   const plan = await planIndexDelivery({
     ferylRoot: run.options.ferylRoot,
     detectedHosts: [...detectedHosts, ...elsewhere.flatMap(({ hosts }) => hosts.map(({ host }) => host))],
     agentsMdDelivery,
     paid: false,
     notes: notesByImportance(run)
-      .filter((document) => !isHeldBack(document))
+      .filter((document) => !isHeld(document))
       .map(({ id, title, content, path }) => ({ id, title, body: content, path })),
     plans: run.documents
       .all('plan')
-      .filter((document) => !isHeldBack(document))
+      .filter((document) => !isHeld(document))
       .map((document) => {
         const { id, title, updated_at } = document;
         return { id, title, updatedAt: updated_at, sourceHost: documentHosts(document)[0] ?? null };

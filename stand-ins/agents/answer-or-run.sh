@@ -65,7 +65,7 @@ case "$agent $*" in
     answer='[{"id":"cc-plugin-verbs@builtin","version":"unknown","scope":"user","enabled":true}]' ;;
   'claude plugin marketplace list --json') answer="[$marketplaces]" ;;
   'claude auth status --json') answer='{"loggedIn":true}' ;;
-  'codex --version') answer='codex-cli 0.177.3' ;;
+  'codex --version') answer='codex-cli 0.177.4' ;;
   'codex plugin list --json') answer='{"installed":[],"available":[]}' ;;
   'codex plugin marketplace list --json') answer="{\"marketplaces\":[$marketplaces]}" ;;
   'cursor --version')

@@ -122,7 +122,7 @@ describe('a chosen location', () => {
   });
 
   test('goes before that of the Connections screen, and Codex is tested once', async () => {
-    const chosen = scriptedProgram(at('Codex.app/codex'), 'echo run >> runs; echo hello; echo codex-cli 0.177.3');
+    const chosen = scriptedProgram(at('Codex.app/codex'), 'echo run >> runs; echo hello; echo codex-cli 0.177.4');
     const connected = standInAgents().codex.install();
     const locator = onMac({ selectedExecutable: async () => connected });
     const executable = async () => (await locator.loginPlan('codex')).executable;

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { renameSync, symlinkSync } from 'node:fs';
+import { mkdirSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree, moveToBareClone } from '@tarrowind/shared/testing/git-worktree.ts';
@@ -134,6 +134,24 @@ test.each([
     '.claude/settings.local.json': json({ autoMemoryDirectory: local }),
   });
   expect(await readFolder({})).toMatchObject({ items: [{ item_key: `claude:memory:custom/${wins}.md` }], notes });
+});
+
+test('settings of the person may be a link, as dotfiles have it, and those of a project may not', async () => {
+  const { home, root } = thisComputer();
+  writeFiles(home, {
+    'dotfiles/claude.json': json({ autoMemoryDirectory: '~/notes' }),
+    'notes/a.md': 'Something to know.',
+    'other-client/claude.json': json({ autoMemoryDirectory: '~/private' }),
+    'private/b.md': 'Something else.',
+  });
+  for (const [folder, target] of Object.entries({ [home]: '../dotfiles', [root]: '../../other-client' })) {
+    mkdirSync(join(folder, '.claude'), { recursive: true });
+    symlinkSync(
+      `${target}/claude.json`,
+      join(folder, '.claude', folder === home ? 'settings.json' : 'settings.local.json'),
+    );
+  }
+  expect((await readFolder({})).items).toMatchObject([{ item_key: 'claude:memory:custom/a.md' }]);
 });
 
 test.each<{ named: string; scope: string; settings?: string }>([

@@ -1,4 +1,6 @@
 import { join, resolve } from 'node:path';
+import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { isRecord, parseAgentSettings } from '@tarrowind/shared/json.ts';
 import { isItselfTrustedInClaudeCode } from '@tarrowind/shared/workspace/agent-trust.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
@@ -23,7 +25,7 @@ export function projectSettingsPath(root: string, source: 'project' | 'local'): 
   return join(root, '.claude', source === 'local' ? 'settings.local.json' : 'settings.json');
 }
 
-/** A file that can't be read counts as absent. */
+/** A file that can't be read counts as absent, but fails while its drive is silent: it may turn memories off. */
 export async function readClaudeSettings(home: string, workspaceRoot: string): Promise<ClaudeSettings> {
   const root = resolve(workspaceRoot);
   const reader = new HostReader('claude', 'memory', home, root);
@@ -33,7 +35,10 @@ export async function readClaudeSettings(home: string, workspaceRoot: string): P
       .then((file) => toSettingsFile(parseAgentSettings(file?.text ?? '')))
       .catch(() => undefined);
 
-  const user = await read(join(home, '.claude', 'settings.json'));
+  // Often a link into the person's own dotfiles. One that a repository brings could lead to anything.
+  const userPath = join(home, '.claude', 'settings.json');
+  await assertDriveAnswers(userPath);
+  const user = await read(await realpathOrResolved(userPath));
   const project = await read(projectSettingsPath(root, 'project'));
   const local = await read(projectSettingsPath(root, 'local'));
   const projectTrusted = Boolean(project?.autoMemoryDirectory) && (await isItselfTrustedInClaudeCode(root, home));

@@ -1,5 +1,5 @@
-import { symlinkSync, truncateSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, symlinkSync, truncateSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { writeAgentHomes } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
@@ -11,6 +11,15 @@ function read(files: Record<string, string> = {}) {
   const { home, root } = thisComputer();
   writeFiles(home, files);
   return readSkills(home, root);
+}
+
+/** From each path below the home folder to what stands beside it. */
+function link(targets: Record<string, string>): void {
+  for (const [path, target] of Object.entries(targets)) {
+    const at = join(thisComputer().home, path);
+    mkdirSync(dirname(at), { recursive: true });
+    symlinkSync(target, at);
+  }
 }
 
 const many = (count: number, path: (index: number) => string) =>
@@ -88,6 +97,37 @@ test('a linked folder brings the skills of this project and of the person, never
     ['mine', 'unscoped'],
   ]);
   expect(skipsOf(result)).toEqual(['skills symlink to outside the project']);
+});
+
+/** So installers lay them, and so people share one folder between agents. */
+test.each<[string, Record<string, string>]>([
+  ['it', { '.claude/skills/notes': '../../.agents/skills/release-notes' }],
+  ['the folder of them all', { '.claude/skills': '../.agents/skills' }],
+  [
+    'a folder with a link to it',
+    { '.claude/skills': '../.cursor/skills', '.cursor/skills/a': '../../.agents/skills/release-notes' },
+  ],
+])('Claude Code loads a skill also by a link to %s, and it is still one skill', async (_, links) => {
+  link(links);
+  const result = await read({ '.agents/skills/release-notes/SKILL.md': 'Text' });
+  expect(result.groups).toMatchObject([{ copies: { length: 1 }, unavailableIn: ['antigravity'] }]);
+  expect(skipsOf(result)).toEqual([]);
+});
+
+test('no link brings a skill from elsewhere, or agents that find none behind it', async () => {
+  link({
+    '.claude/skills/group': '../../.agents/skills',
+    '.claude/skills/loop': 'loop',
+    '.claude/skills/lost': 'nowhere',
+    '.claude/skills/other': '../../private/other',
+    '.codeium/windsurf/skills': '../../private',
+    '.gemini/antigravity/skills': '../..',
+  });
+  const result = await read({ '.agents/skills/release-notes/SKILL.md': 'Text', 'private/other/SKILL.md': 'Private' });
+  expect(result.groups).toMatchObject([{ copies: { length: 1 }, unavailableIn: ['claude', 'antigravity'] }]);
+  expect(skipsOf(result)).toEqual(
+    ['group', 'loop', 'lost', 'other', 'skills', 'skills'].map((name) => `${name} symlink`),
+  );
 });
 
 test("the limit of skill folders holds across an owner's roots, and for it alone", async () => {

@@ -1,6 +1,8 @@
 import { join, resolve } from 'node:path';
 import type { SkillLocation, SkipRecord } from '@tarrowind/shared/app-records/agent-files.ts';
 import { validateSkillFrontmatter } from '@tarrowind/shared/documents/skill-frontmatter.ts';
+import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { DirEntry } from '../host-files/file-access.ts';
 import { splitFrontMatter } from '../host-files/front-matter.ts';
 import type { HostItem } from '../host-files/host-items.ts';
@@ -30,10 +32,21 @@ interface SkillFolder {
   file: DirEntry;
 }
 
+/** Stands in place of a skill's folder, or of a whole root. */
+interface SkillLink {
+  reader: HostReader;
+  root: SkillRoot;
+  path: string;
+}
+
 export async function readSkills(home: string, workspaceRoot: string): Promise<SkillReadResult> {
   const workspace = resolve(workspaceRoot);
   const readers: HostReader[] = [];
   const locations: SkillLocation[] = [];
+  const links: SkillLink[] = [];
+  const linkedRoots: SkillLink[] = [];
+  /** Where the roots that are no links really are, by id. */
+  const realRoots = new Map<string, string>();
   const { skillFoldersPerHost } = hostReadLimits;
 
   for (const [owner, roots] of Map.groupBy(skillRoots, (root) => root.owner)) {
@@ -43,9 +56,12 @@ export async function readSkills(home: string, workspaceRoot: string): Promise<S
     for (const root of roots) {
       const { id, scope, unverified = false } = root;
       const path = join(scope === 'project' ? workspace : home, root.path);
-      const exists = (await reader.isDir(path)) && (scope === 'user' || (await isOwn(reader, path)));
+      const entry = await reader.lstat(path);
+      if (entry?.kind === 'symlink') linkedRoots.push({ reader, root, path });
+      const exists = entry?.kind === 'dir' && (scope === 'user' || (await isOwn(reader, path)));
+      if (exists) realRoots.set(id, await realpathOrResolved(path));
       const before = reader.items.length;
-      for await (const skill of exists ? findSkillFolders(reader, root, path, []) : []) {
+      for await (const skill of exists ? findSkillFolders(reader, root, path, [], links) : []) {
         if (++folders <= skillFoldersPerHost) await readSkill(reader, root, skill);
         else reader.skip(skill.folder.abs, 'file_cap', `>${skillFoldersPerHost} skill folders`);
       }
@@ -56,13 +72,16 @@ export async function readSkills(home: string, workspaceRoot: string): Promise<S
 
   const plugins = await readPluginSkills(home);
   const items = readers.flatMap((reader) => reader.items);
+  const copies = items.flatMap(asCopy);
+  // In this order, for the root that another leads to may hold links, too.
+  await followLinks([...links, ...linkedRoots], copies, realRoots);
   const skips = readers.flatMap((reader) => reader.skipped);
   const excluded = skips.filter(({ reason }) => reason === 'excluded');
   const skipped = skips.filter(({ reason }) => reason !== 'excluded');
   return {
     kind: 'skill',
     items,
-    groups: groupSkillCopies(items.flatMap(asCopy)),
+    groups: groupSkillCopies(copies),
     plugins,
     excluded,
     skipped,
@@ -81,9 +100,10 @@ async function* findSkillFolders(
   root: SkillRoot,
   parent: string,
   above: string[],
+  links: SkillLink[],
 ): AsyncGenerator<SkillFolder> {
   for (const folder of await reader.list(parent)) {
-    if (folder.kind === 'symlink') reader.skip(folder.abs, 'symlink');
+    if (folder.kind === 'symlink') links.push({ reader, root, path: folder.abs });
     if (folder.kind !== 'dir') continue;
     if (isOwnSkillFolder(folder.name)) {
       reader.skip(folder.abs, 'excluded', 'Vextal skill');
@@ -94,7 +114,7 @@ async function* findSkillFolders(
     if (file?.kind === 'file') yield { folder, names, file };
     else if (file?.kind === 'symlink') reader.skip(file.abs, 'symlink');
     else if (root.nested && names.length < hostReadLimits.maxDepth)
-      yield* findSkillFolders(reader, root, folder.abs, names);
+      yield* findSkillFolders(reader, root, folder.abs, names, links);
     else if (root.nested) reader.skip(folder.abs, 'too_deep');
   }
 }
@@ -134,5 +154,21 @@ async function readSkill(reader: HostReader, root: SkillRoot, { folder, names, f
 }
 
 function asCopy({ item_key, displayPath, content_hash, skill }: HostItem): SkillCopy[] {
-  return skill ? [{ item_key, displayPath, locationId: skill.locationId, name: skill.name, content_hash }] : [];
+  if (!skill) return [];
+  const { locationId, folder, name } = skill;
+  return [{ item_key, displayPath, locationId, folder, rootIds: [locationId], name, content_hash }];
+}
+
+/** An agent also loads a skill to which its root has a link, or is one to the skill's root. Nothing is read by a link. */
+async function followLinks(links: SkillLink[], copies: SkillCopy[], realRoots: Map<string, string>): Promise<void> {
+  for (const { reader, root, path } of links) {
+    const target = (await driveAnswers(path)) ? await realpathOrResolved(path) : path;
+    const reached = copies.filter(({ locationId, folder, rootIds }) =>
+      realRoots.has(root.id)
+        ? join(realRoots.get(locationId) as string, folder) === target
+        : rootIds.some((id) => realRoots.get(id) === target),
+    );
+    for (const { rootIds } of reached) rootIds.push(root.id);
+    if (reached.length === 0) reader.skip(path, 'symlink');
+  }
 }

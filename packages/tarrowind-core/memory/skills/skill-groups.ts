@@ -7,6 +7,10 @@ export interface SkillCopy {
   item_key: string;
   displayPath: string;
   locationId: string;
+  /** Relative to that root. */
+  folder: string;
+  /** All roots in which it lies, or a link to it. */
+  rootIds: string[];
   name: string;
   content_hash: string;
 }
@@ -25,7 +29,7 @@ export function groupSkillCopies(all: readonly SkillCopy[]): SkillGroup[] {
   const groups = Array.from(
     Map.groupBy(byPath, (copy) => copy.content_hash),
     ([content_hash, copies]) => {
-      const availability = skillAvailability(copies.map(({ locationId }) => locationId));
+      const availability = skillAvailability(copies.flatMap(({ rootIds }) => rootIds));
       const unavailableIn = skillHosts.filter((host) => !availability[host]);
       return { content_hash, name: (copies[0] as SkillCopy).name, copies, availability, unavailableIn };
     },

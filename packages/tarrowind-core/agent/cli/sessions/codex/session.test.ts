@@ -63,7 +63,7 @@ test('tells a thread that is open elsewhere from one that Codex does not know', 
   await turn('say: one');
   standIn('Codex').set({ session: 'open-elsewhere' });
   const resume = (ownedThreadId?: string) => driveSession('Codex', { ownedThreadId }).session.initialize();
-  await expect(resume(threads[0])).rejects.toThrow('This task is open in Codex elsewhere');
+  await expect(resume(threads[0])).rejects.toThrow('Close it there, wait a minute, then try again.');
   await expect(resume('unknown')).rejects.toThrow('Codex rejected the request.');
 });
 

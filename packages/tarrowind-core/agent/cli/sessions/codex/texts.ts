@@ -11,7 +11,8 @@ export const CODEX_TEXTS = {
   noAnswer:
     'Codex did not acknowledge the request. Its outcome is unknown; the command will not be retried automatically.',
   rejected: 'Codex rejected the request. Refresh the task and try a new instruction.',
-  openElsewhere: 'This task is open in Codex elsewhere on this computer. Close it there, then try again.',
+  openElsewhere:
+    'This task is open in Codex elsewhere on this computer. Close it there, wait a minute, then try again.',
   noThread: 'Codex did not return a task identifier.',
   noTurn: 'Codex did not acknowledge the message.',
   stillAlive: 'Codex process termination could not be confirmed.',

@@ -1,4 +1,4 @@
-import { fieldsOf } from '@tarrowind/shared/json.ts';
+import { fieldsOf, textsOf } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import type { SessionProgress } from '../events.ts';
 import { type Message, recordsOf, textOf } from '../lines.ts';
@@ -79,6 +79,8 @@ export class CodexNotifications {
   #item(params: Message, isCompleted: boolean, isOwn: boolean): void {
     const item = fieldsOf(params.item);
     if (item.type === 'subAgentActivity') this.#thread.subAgents.add(item.agentThreadId);
+    // So gpt-5.5 and gpt-5.6-luna tell of theirs.
+    for (const id of textsOf(item.receiverThreadIds)) this.#thread.subAgents.add(id);
     if (item.type === 'fileChange') this.#approvals.noteChanges(params, item, isCompleted);
     else if (!isOwn) return;
     if (isCompleted) {

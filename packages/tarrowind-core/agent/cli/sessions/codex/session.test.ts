@@ -146,21 +146,24 @@ test("puts a sub-agent's requests to the owner, and takes neither its words nor 
   const sub = { threadId: 'sub', turnId: 'sub-turn' };
   const steps = [
     tell('item/completed', { item: { type: 'subAgentActivity', id: 'a', agentThreadId: 'sub' } }),
+    tell('item/completed', { item: { type: 'collabAgentToolCall', id: 'b', receiverThreadIds: ['older'] } }),
     tell('item/completed', { ...sub, item: { type: 'agentMessage', id: 'm', text: 'for the main agent' } }),
     tell('turn/completed', { ...sub, turn: { id: '$turn', status: 'completed' } }),
     tell('item/started', { ...sub, item: edit('sub-edit') }),
     ask('command', COMMAND, { ...sub, command: 'ls' }),
+    ask('older', COMMAND, { threadId: 'older', turnId: 'older-turn', command: 'ls' }),
     ask('edit', EDIT, { ...sub, itemId: 'sub-edit' }),
     ask('left', COMMAND, { ...sub, command: 'ls' }),
   ];
   await session.send([...steps, 'wait: 600'].join('\n'));
+  await answer('allow');
   await answer('allow');
   expect((await answer('allow')).action).toContain('sub-edit.md');
   await asked();
   await session.interrupt();
   await turnEnd();
   const decisions = () => answers().map(({ id, result }) => `${id} ${result.decision}`);
-  await expect.poll(decisions).toEqual(['command accept', 'edit accept', 'left decline']);
+  await expect.poll(decisions).toEqual(['command accept', 'older accept', 'edit accept', 'left decline']);
   expect([texts('assistant'), texts('error')]).toEqual([[], []]);
 });
 

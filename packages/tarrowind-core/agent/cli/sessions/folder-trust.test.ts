@@ -6,6 +6,7 @@ import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts'
 import { parse } from 'smol-toml';
 import { beforeEach, expect, test } from 'vitest';
 import { claudeTrust, codexTrust } from './folder-trust.ts';
+import { folderWithNotes, NOTES } from './testing/project-notes.ts';
 
 let folder: string;
 /** A subfolder of a worktree that lies beside its main checkout. */
@@ -49,6 +50,26 @@ test('Claude Code is told which notes are there in the folders above, and may re
   const [linked, target, plain] = [at('trees/CLAUDE.local.md'), at('trees/AGENTS.md'), at('CLAUDE.md')];
   expect(instructions.join()).toContain(`read "${linked}", "${plain}", CLAUDE.local.md and`);
   expect(JSON.parse(args[5]!).permissions.allow).toEqual([linked, target, plain].map((file) => `Read(/${file})`));
+});
+
+test.each(NOTES)('with ~/%s, Claude Code is told to read %j', async (note, told) => {
+  const { args, instructions } = await claudeTrust(folderWithNotes(note));
+  const named = told.map((file) => `${JSON.stringify(join(homedir(), file))}, `).join('');
+  const below = `the CLAUDE.md files of the folders below${told.length > 1 ? ' (AGENTS.md where there is none)' : ''}`;
+  expect(instructions.join()).toContain(`read ${named}CLAUDE.local.md and ${below} yourself`);
+  // It needs no leave for those in its own folder.
+  const { allow } = JSON.parse(args[5]!).permissions;
+  const above = told.filter((file) => !file.includes('/app/')).map((file) => `Read(/${join(homedir(), file)})`);
+  expect(allow).toEqual(expect.arrayContaining(above));
+});
+
+test.each([
+  ['notes.md', true],
+  ['../../../../.netrc', false],
+])('Claude Code is told to read an AGENTS.md that leads to %s: %s', async (target, isTold) => {
+  writeFiles(folder, { [target]: '' });
+  symlinkSync(target, join(folder, 'AGENTS.md'));
+  expect((await claudeTrust(folder)).instructions.join().includes('app/AGENTS.md')).toBe(isTold);
 });
 
 test('what the left out settings forbid holds all the same, whoever wrote them', async () => {

@@ -2,12 +2,11 @@
  * What a repository brings to Claude Code or Codex, such as hooks and tool servers, starts only where the person has
  * trusted it in that agent. Elsewhere a task begins without it.
  */
-import { readdir, realpath } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
-import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { fieldsOf, parseAgentSettings, textsOf } from '@tarrowind/shared/json.ts';
@@ -16,6 +15,8 @@ import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 
 const MAX_SETTINGS_BYTES = 1024 * 1024;
+const NOTES = ['CLAUDE.md', '.claude/CLAUDE.md', 'CLAUDE.local.md', 'AGENTS.md', '.claude/AGENTS.md'];
+const isAgentsFile = (path: string) => basename(path) === 'AGENTS.md';
 
 export interface FolderTrust {
   args: string[];
@@ -28,7 +29,8 @@ const NOTHING_TO_ADD: FolderTrust = { args: [], instructions: [] };
 /** Whatever the folder holds now: Claude Code also starts what comes later, such as with the checkout of a branch. */
 export async function claudeTrust(cwd: string): Promise<FolderTrust> {
   // What lies in the home folder itself is the person's own, and Claude Code never keeps their yes to it.
-  const isHome = (await realpathOrResolved(cwd)) === (await realpathOrResolved(homedir()));
+  const folder = await realpathOrResolved(cwd);
+  const isHome = folder === (await realpathOrResolved(homedir()));
   if (isHome || (await isTrustedInClaudeCode(cwd))) return NOTHING_TO_ADD;
 
   // A worktree also has the settings of its main checkout.
@@ -40,17 +42,22 @@ export async function claudeTrust(cwd: string): Promise<FolderTrust> {
   const permissions = await Promise.all(settings.map(permissionsIn));
   // What these forbid is no program, and may be what keeps the agent from a file of secrets.
   const rules = (kind: 'deny' | 'ask') => permissions.flatMap((found) => textsOf(found[kind])).map(fromFolder);
-  const above = await notesAbove(cwd);
+  const notes = await notesUpward(folder);
+  const readable = await readableNotes(folder, notes);
+  const above = readable.filter((file) => !isSameOrInside(file, folder));
   const ours = {
     // With it, `CLAUDE.md` is read from the folder that `--add-dir` names.
     env: { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' },
     permissions: { deny: rules('deny'), ask: rules('ask'), allow: above.map((file) => `Read(/${file})`) },
   };
-  const named = above.filter((file) => basename(file) !== 'AGENTS.md').map((file) => `${JSON.stringify(file)}, `);
-  const files = `${named.join('')}CLAUDE.local.md and the CLAUDE.md files of the folders below`;
+  // One other note, however far above, and Claude Code reads no `AGENTS.md` at all.
+  const readsAgentsFiles = notes.every(isAgentsFile);
+  const unread = readsAgentsFiles ? readable : above.filter((file) => !isAgentsFile(file));
+  const named = unread.map((file) => `${JSON.stringify(file)}, `).join('');
+  const below = `the CLAUDE.md files of the folders below${readsAgentsFiles ? ' (AGENTS.md where there is none)' : ''}`;
   return {
     args: ['--setting-sources', 'user', '--add-dir', cwd, '--settings', JSON.stringify(ours)],
-    instructions: [noticeOf('Claude Code', files)],
+    instructions: [noticeOf('Claude Code', `${named}CLAUDE.local.md and ${below}`)],
   };
 }
 
@@ -80,22 +87,28 @@ async function broughtFolders(cwd: string): Promise<string[]> {
   return above.filter((folder) => isSameOrInside(folder, checkout_root) && !isSameOrInside(home, folder));
 }
 
-/** Those that are there, since the agent would have to ask before it looks for them outside its folder. */
-async function notesAbove(cwd: string): Promise<string[]> {
-  const above = foldersUpward(await realpathOrResolved(cwd)).slice(1);
-  // In a rule, these characters would also stand for other folders.
-  const plain = above.filter((folder) => !/[*?[\]\\]/.test(folder));
-  const notes = plain.flatMap((folder) =>
-    ['CLAUDE.md', 'CLAUDE.local.md', 'AGENTS.md'].map((name) => join(folder, name)),
-  );
-  const areThere = await Promise.all(notes.map((note) => isNote(note, notes).catch(() => false)));
-  return notes.filter((_, index) => areThere[index]);
+/** The notes that Claude Code itself would find, from the folder up to the disk's root. */
+async function notesUpward(start: string): Promise<string[]> {
+  const { checkout_root, repository_root } = await resolveGitWorkspaceIdentity(start);
+  // The person's own, which Claude Code always reads.
+  const ofPerson = join(await realpathOrResolved(homedir()), '.claude/CLAUDE.md');
+  const notes = foldersUpward(start).flatMap((folder) => {
+    // What its main checkout has committed, a worktree inside it has itself.
+    const isOfMain = isSameOrInside(folder, repository_root) && !isSameOrInside(folder, checkout_root);
+    return (isOfMain ? ['CLAUDE.local.md'] : NOTES).map((name) => join(folder, name));
+  });
+  const found = await Promise.all(notes.map((note) => stat(note).catch(() => undefined)));
+  return notes.filter((note, index) => note !== ofPerson && found[index]?.isFile());
 }
 
 /** Many a `CLAUDE.md` is a link to `AGENTS.md`. One that leads elsewhere could have any file read. */
-async function isNote(path: string, notes: string[]): Promise<boolean> {
-  const status = await linkStatus(path);
-  return status?.isSymbolicLink() ? notes.includes(await realpath(path)) : (status?.isFile() ?? false);
+async function readableNotes(folder: string, notes: string[]): Promise<string[]> {
+  const isOwn = (path: string) => isSameOrInside(path, folder);
+  // In a rule, these characters would also stand for other folders.
+  const plain = notes.filter((note) => isOwn(note) || !/[*?[\]\\]/.test(note));
+  const targets = await Promise.all(plain.map(realpathOrResolved));
+  const isReadable = (note: string, target = '') => plain.includes(target) || (isOwn(note) && isOwn(target));
+  return plain.filter((note, index) => isReadable(note, targets[index]));
 }
 
 /** An empty folder is the guard that Codex puts up while it runs a command. One that we may not list can hold anything. */

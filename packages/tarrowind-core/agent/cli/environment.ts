@@ -27,8 +27,9 @@ const ALLOWED = [
 const FIXED = {
   VEXTAL_REMOTE_CONTROL_MANAGED: '1',
   NO_OPEN_BROWSER: '1',
-  // With sub-agents in the background, Claude Code reports a turn's success before the work is done.
+  // With sub-agents or a workflow in the background, Claude Code reports a turn's success before the work is done.
   CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1',
+  CLAUDE_CODE_DISABLE_WORKFLOWS: '1',
 };
 
 export function cliEnvironment(env: NodeJS.ProcessEnv = process.env): Record<string, string> {

@@ -84,9 +84,13 @@ export class ClaudePrint {
     const { session: fault } = switchesOf(this.#home);
     if (resume) {
       const kept = findConversation(this.#home, resume);
-      if (!kept) {
-        this.#write({ type: 'result', ...BROKEN, errors: [`No conversation found with session ID: ${resume}`] });
-        throw new Error(`No conversation found with session ID: ${resume}`);
+      const isOfAnother = fault === 'another-account';
+      if (!kept || isOfAnother) {
+        const problem = isOfAnother
+          ? 'It belongs to another account.'
+          : `No conversation found with session ID: ${resume}`;
+        this.#write({ type: 'result', ...BROKEN, errors: [problem] });
+        throw new Error(problem);
       }
       this.#session = kept;
     }

@@ -8,6 +8,7 @@ export interface Switches {
   ownProvider: boolean;
   session:
     | 'another-id' // Claude Code opens another session than it was told to
+    | 'another-account' // Claude Code keeps the conversation that is to be resumed from the account that is signed in
     | 'silent' // Claude Code has no hooks, and so prints nothing before the first message
     | 'broken-tools' // Cursor knows no tool servers over HTTP
     | 'open-elsewhere' // another Codex process holds the thread that is to be resumed

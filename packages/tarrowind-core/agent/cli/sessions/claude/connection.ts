@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
-import { fieldsOf } from '@tarrowind/shared/json.ts';
+import { fieldsOf, textsOf } from '@tarrowind/shared/json.ts';
 import { AgentProcess, afterGrace, type ProcessEnd } from '../agent-process.ts';
 import { type CliSessionOptions, CONVERSATION_GONE } from '../contract.ts';
 import { jsonObjects, type Message } from '../lines.ts';
@@ -129,9 +129,11 @@ export class ClaudeConnection {
     if (hasId && session_id.toLowerCase() !== this.#sessionId.toLowerCase()) {
       this.#abort(new Error(CLAUDE_TEXTS.anotherSession));
     } else if (type === 'result' && !this.#hasHadTurn && hasFailed(line) && !isSignInRefusal(line)) {
-      // So Claude Code answers a session that it doesn't know, under that session's very id.
+      // So Claude Code answers a session that it can't open, under that session's very id. Another reason may pass, such as
+      // another account's sign-in.
+      const isGone = textsOf(line.errors).some((text) => text.includes('No conversation found'));
       const text = this.#couldNotOpenText();
-      this.#abort(this.#options.ownedThreadId ? codedError(CONVERSATION_GONE, text) : new Error(text));
+      this.#abort(isGone ? codedError(CONVERSATION_GONE, text) : new Error(text));
     } else {
       this.#sessionVerified ||= hasId;
       this.#hasHadTurn ||= subtype === 'init' || type === 'assistant';

@@ -169,6 +169,18 @@ test.each(codingCliIds)(
   },
 );
 
+test('a conversation that Claude Code keeps from another account goes on once its own is signed in again', async () => {
+  const { start, startTask, agent, ended, cli } = await startCliAgent('claude-code');
+  const runId = await start('say: Done.');
+  await ended(runId);
+  cli.set({ session: 'another-account' });
+  const refused = await ended(await startTask(agent, 'say: More.', { continueFromRunId: runId }));
+  expect(refused).toMatchObject({ state: 'needs_attention', localTask: { canContinue: true } });
+  cli.set({ session: undefined });
+  const last = await ended(await startTask(agent, 'say: More.', { continueFromRunId: refused.id }));
+  expect(last).toMatchObject({ state: 'completed', text: 'More.' });
+});
+
 test('an agent that outlives Stop keeps its folder until it is gone', async () => {
   const { atWork, handlers, ended, start, perform, taskPids } = await startCliAgent('codex');
   const runId = await atWork('wait: 600');

@@ -42,6 +42,8 @@ function claudeToolEntry(name: string, input: Message, root: string): Step {
       const pattern = oneLine(input.pattern);
       return toolStep(pattern ? `Searched for ${pattern}` : 'Searched the project');
     }
+    case 'Agent':
+    // In older transcripts.
     case 'Task': {
       const description = oneLine(input.description);
       return toolStep(description ? `Ran a subagent: ${description}` : 'Ran a subagent');

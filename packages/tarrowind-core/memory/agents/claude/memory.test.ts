@@ -144,13 +144,9 @@ test('settings of the person may be a link, as dotfiles have it, and those of a 
     'other-client/claude.json': json({ autoMemoryDirectory: '~/private' }),
     'private/b.md': 'Something else.',
   });
-  for (const [folder, target] of Object.entries({ [home]: '../dotfiles', [root]: '../../other-client' })) {
-    mkdirSync(join(folder, '.claude'), { recursive: true });
-    symlinkSync(
-      `${target}/claude.json`,
-      join(folder, '.claude', folder === home ? 'settings.json' : 'settings.local.json'),
-    );
-  }
+  for (const folder of [home, root]) mkdirSync(join(folder, '.claude'), { recursive: true });
+  symlinkSync('../dotfiles/claude.json', join(home, '.claude/settings.json'));
+  symlinkSync('../../other-client/claude.json', join(root, '.claude/settings.local.json'));
   expect((await readFolder({})).items).toMatchObject([{ item_key: 'claude:memory:custom/a.md' }]);
 });
 

@@ -15,8 +15,9 @@ export function silence(...folders: string[]): { asked: string[]; end: () => voi
   const original = { ...fs.promises };
   const calls = QUESTIONS.map((name) => {
     const ask = async (path: unknown, ...rest: unknown[]) => {
-      if (typeof path === 'string' && folders.some((folder) => isSameOrInside(path, folder))) {
-        asked.push(path);
+      const places = typeof path === 'string' ? [path, placeOf(name, path)] : [];
+      if (folders.some((folder) => places.some((place) => isSameOrInside(place, folder)))) {
+        asked.push(String(path));
         await back.promise;
       }
       return Reflect.apply(original[name], fs.promises, [path, ...rest]);
@@ -30,4 +31,13 @@ export function silence(...folders: string[]): { asked: string[]; end: () => voi
   };
   onTestFinished(end);
   return { asked, end };
+}
+
+/** Only `lstat` asks about a link itself. */
+function placeOf(question: string, path: string): string {
+  try {
+    return question === 'lstat' ? path : fs.realpathSync(path);
+  } catch {
+    return path;
+  }
 }

@@ -59,6 +59,8 @@ export interface SkillInfo {
   issues: SkillFrontmatterIssue[];
   resources: SkillResource[];
   resourcesTruncated: boolean;
+  /** Where agents find it: its real folder, and the links that lead there. */
+  places: { rootId: string; path: string }[];
   availability: SkillAvailability;
 }
 

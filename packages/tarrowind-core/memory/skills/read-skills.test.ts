@@ -2,6 +2,7 @@ import { mkdirSync, symlinkSync, truncateSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { writeAgentHomes } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { expect, test } from 'vitest';
 import { skipsOf, thisComputer } from '../agents/testing/reading.ts';
@@ -116,7 +117,6 @@ test.each<[string, Record<string, string>]>([
 
 test('no link brings a skill from elsewhere, or agents that find none behind it', async () => {
   link({
-    '.claude/skills/group': '../../.agents/skills',
     '.claude/skills/loop': 'loop',
     '.claude/skills/lost': 'nowhere',
     '.claude/skills/other': '../../private/other',
@@ -125,9 +125,16 @@ test('no link brings a skill from elsewhere, or agents that find none behind it'
   });
   const result = await read({ '.agents/skills/release-notes/SKILL.md': 'Text', 'private/other/SKILL.md': 'Private' });
   expect(result.groups).toMatchObject([{ copies: { length: 1 }, unavailableIn: ['claude', 'antigravity'] }]);
-  expect(skipsOf(result)).toEqual(
-    ['group', 'loop', 'lost', 'other', 'skills', 'skills'].map((name) => `${name} symlink`),
-  );
+  expect(skipsOf(result)).toEqual(['loop', 'lost', 'other', 'skills', 'skills'].map((name) => `${name} symlink`));
+});
+
+test('links to a drive that is away hold no thread each', async () => {
+  const names = ['a', 'b', 'c', 'd'];
+  link(Object.fromEntries(names.map((name) => [`.claude/skills/${name}`, `../../drive/${name}`])));
+  const { asked } = silence(join(thisComputer().home, 'drive'));
+  const files = Object.fromEntries(names.map((name) => [`drive/${name}/SKILL.md`, 'Text']));
+  expect(skipsOf(await read(files))).toEqual(names.map((name) => `${name} symlink`));
+  expect(asked.length).toBeLessThan(3);
 });
 
 test("the limit of skill folders holds across an owner's roots, and for it alone", async () => {

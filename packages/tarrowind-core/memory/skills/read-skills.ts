@@ -1,4 +1,5 @@
-import { join, resolve } from 'node:path';
+import { readlink } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
 import type { SkillLocation, SkipRecord } from '@tarrowind/shared/app-records/agent-files.ts';
 import { validateSkillFrontmatter } from '@tarrowind/shared/documents/skill-frontmatter.ts';
 import { driveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
@@ -32,21 +33,12 @@ interface SkillFolder {
   file: DirEntry;
 }
 
-/** Stands in place of a skill's folder, or of a whole root. */
-interface SkillLink {
-  reader: HostReader;
-  root: SkillRoot;
-  path: string;
-}
-
 export async function readSkills(home: string, workspaceRoot: string): Promise<SkillReadResult> {
   const workspace = resolve(workspaceRoot);
   const readers: HostReader[] = [];
   const locations: SkillLocation[] = [];
-  const links: SkillLink[] = [];
-  const linkedRoots: SkillLink[] = [];
-  /** Where the roots that are no links really are, by id. */
-  const realRoots = new Map<string, string>();
+  const links: { reader: HostReader; rootId: string; path: string }[] = [];
+  const linkedRoots: typeof links = [];
   const { skillFoldersPerHost } = hostReadLimits;
 
   for (const [owner, roots] of Map.groupBy(skillRoots, (root) => root.owner)) {
@@ -57,12 +49,12 @@ export async function readSkills(home: string, workspaceRoot: string): Promise<S
       const { id, scope, unverified = false } = root;
       const path = join(scope === 'project' ? workspace : home, root.path);
       const entry = await reader.lstat(path);
-      if (entry?.kind === 'symlink') linkedRoots.push({ reader, root, path });
+      if (entry?.kind === 'symlink') linkedRoots.push({ reader, rootId: id, path });
       const exists = entry?.kind === 'dir' && (scope === 'user' || (await isOwn(reader, path)));
-      if (exists) realRoots.set(id, await realpathOrResolved(path));
       const before = reader.items.length;
-      for await (const skill of exists ? findSkillFolders(reader, root, path, [], links) : []) {
-        if (++folders <= skillFoldersPerHost) await readSkill(reader, root, skill);
+      for await (const skill of exists ? findSkillFolders(reader, root, path, []) : []) {
+        if (!skill.file) links.push({ reader, rootId: id, path: skill.folder.abs });
+        else if (++folders <= skillFoldersPerHost) await readSkill(reader, root, skill);
         else reader.skip(skill.folder.abs, 'file_cap', `>${skillFoldersPerHost} skill folders`);
       }
       const skills = reader.items.length - before;
@@ -73,8 +65,13 @@ export async function readSkills(home: string, workspaceRoot: string): Promise<S
   const plugins = await readPluginSkills(home);
   const items = readers.flatMap((reader) => reader.items);
   const copies = items.flatMap(asCopy);
-  // In this order, for the root that another leads to may hold links, too.
-  await followLinks([...links, ...linkedRoots], copies, realRoots);
+  // An agent also loads a skill by a link to it, or to the folder in which it lies. Nothing is read by a link.
+  for (const { reader, rootId, path } of [...links, ...linkedRoots]) {
+    const target = await endOf(path);
+    const reached = copies.filter(({ places }) => places.some((at) => [at.path, dirname(at.path)].includes(target)));
+    for (const { places } of reached) places.push({ rootId, path });
+    if (reached.length === 0) reader.skip(path, 'symlink');
+  }
   const skips = readers.flatMap((reader) => reader.skipped);
   const excluded = skips.filter(({ reason }) => reason === 'excluded');
   const skipped = skips.filter(({ reason }) => reason !== 'excluded');
@@ -95,15 +92,15 @@ async function isOwn(reader: HostReader, folder: string): Promise<boolean> {
   return isInside;
 }
 
+/** Also the links in place of one, which have no file. */
 async function* findSkillFolders(
   reader: HostReader,
   root: SkillRoot,
   parent: string,
   above: string[],
-  links: SkillLink[],
-): AsyncGenerator<SkillFolder> {
+): AsyncGenerator<SkillFolder | { folder: DirEntry; file: null }> {
   for (const folder of await reader.list(parent)) {
-    if (folder.kind === 'symlink') links.push({ reader, root, path: folder.abs });
+    if (folder.kind === 'symlink') yield { folder, file: null };
     if (folder.kind !== 'dir') continue;
     if (isOwnSkillFolder(folder.name)) {
       reader.skip(folder.abs, 'excluded', 'Vextal skill');
@@ -114,7 +111,7 @@ async function* findSkillFolders(
     if (file?.kind === 'file') yield { folder, names, file };
     else if (file?.kind === 'symlink') reader.skip(file.abs, 'symlink');
     else if (root.nested && names.length < hostReadLimits.maxDepth)
-      yield* findSkillFolders(reader, root, folder.abs, names, links);
+      yield* findSkillFolders(reader, root, folder.abs, names);
     else if (root.nested) reader.skip(folder.abs, 'too_deep');
   }
 }
@@ -148,27 +145,18 @@ async function readSkill(reader: HostReader, root: SkillRoot, { folder, names, f
       // They quote the front matter, and are stored and shown.
       issues: issues.map((issue) => ({ ...issue, message: secretFreeTitle(issue.message).text })),
       ...(await readSkillResources(reader, folder.abs, names.length)),
+      places: [{ rootId: root.id, path: await realpathOrResolved(folder.abs) }],
       availability: skillAvailability([root.id]),
     },
   });
 }
 
 function asCopy({ item_key, displayPath, content_hash, skill }: HostItem): SkillCopy[] {
-  if (!skill) return [];
-  const { locationId, folder, name } = skill;
-  return [{ item_key, displayPath, locationId, folder, rootIds: [locationId], name, content_hash }];
+  return skill ? [{ ...skill, item_key, displayPath, content_hash }] : [];
 }
 
-/** An agent also loads a skill to which its root has a link, or is one to the skill's root. Nothing is read by a link. */
-async function followLinks(links: SkillLink[], copies: SkillCopy[], realRoots: Map<string, string>): Promise<void> {
-  for (const { reader, root, path } of links) {
-    const target = (await driveAnswers(path)) ? await realpathOrResolved(path) : path;
-    const reached = copies.filter(({ locationId, folder, rootIds }) =>
-      realRoots.has(root.id)
-        ? join(realRoots.get(locationId) as string, folder) === target
-        : rootIds.some((id) => realRoots.get(id) === target),
-    );
-    for (const { rootIds } of reached) rootIds.push(root.id);
-    if (reached.length === 0) reader.skip(path, 'symlink');
-  }
+/** The drive is asked by what the link says. By its own path, each link to a silent one would hold a thread. */
+async function endOf(link: string): Promise<string> {
+  const target = resolve(dirname(link), await readlink(link).catch(() => ''));
+  return (await driveAnswers(target)) ? realpathOrResolved(link) : target;
 }

@@ -1,17 +1,12 @@
 import type { SkillAvailability } from '@tarrowind/shared/app-records/agent-files.ts';
 import type { SkillHost } from '@tarrowind/shared/memory-agents.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
+import type { SkillInfo } from '../host-files/host-items.ts';
 import { skillAvailability, skillHosts } from './skill-roots.ts';
 
-export interface SkillCopy {
+export interface SkillCopy extends Pick<SkillInfo, 'locationId' | 'name' | 'places'> {
   item_key: string;
   displayPath: string;
-  locationId: string;
-  /** Relative to that root. */
-  folder: string;
-  /** All roots in which it lies, or a link to it. */
-  rootIds: string[];
-  name: string;
   content_hash: string;
 }
 
@@ -29,7 +24,7 @@ export function groupSkillCopies(all: readonly SkillCopy[]): SkillGroup[] {
   const groups = Array.from(
     Map.groupBy(byPath, (copy) => copy.content_hash),
     ([content_hash, copies]) => {
-      const availability = skillAvailability(copies.flatMap(({ rootIds }) => rootIds));
+      const availability = skillAvailability(copies.flatMap(({ places }) => places.map(({ rootId }) => rootId)));
       const unavailableIn = skillHosts.filter((host) => !availability[host]);
       return { content_hash, name: (copies[0] as SkillCopy).name, copies, availability, unavailableIn };
     },

@@ -22,8 +22,8 @@ export const nativeMemoryFacts: Record<ForeignHost, ForeignMemoryFacts & { local
     hasToggle: true,
     defaultOff: true,
     steps:
-      'Set `memories = false` under the `[features]` table in `~/.codex/config.toml` — or in the ChatGPT desktop app, Settings → Personalization → turn "Enable memories" off. `/memories` only controls the current chat (use/contribute), not the global switch; `generate_memories = false` under `[memories]` stops new ones while keeping existing.',
-    verifiedAt: '2026-07-20',
+      'Set `memories = false` and `memory_tool = false` under the `[features]` table in `~/.codex/config.toml` — or in the ChatGPT desktop app, Settings → Personalization → turn "Enable memories" off. `/memories` only controls whether later chats use and generate memories, not the global switch; `generate_memories = false` under `[memories]` stops new ones while keeping existing.',
+    verifiedAt: '2026-12-31',
     localDir: '~/.codex/memories',
   },
   windsurf: {

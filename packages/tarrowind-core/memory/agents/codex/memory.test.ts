@@ -1,3 +1,5 @@
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { ODD_SECRET } from '@tarrowind/stand-ins/agents/homes/odd-files.ts';
 import { lines } from '@tarrowind/stand-ins/agents/homes/place-files.ts';
@@ -156,12 +158,21 @@ test.each([
   expect(await read(files)).toMatchObject({ status, flags });
 });
 
+test('settings that are a link, as dotfiles have it, are followed', async () => {
+  const { home } = thisComputer();
+  writeFiles(home, { 'dotfiles/codex.toml': '[features]\nmemories = true\n', '.codex/auth.json': '{}' });
+  symlinkSync('../dotfiles/codex.toml', join(home, '.codex/config.toml'));
+  expect(await read({})).toMatchObject({ status: 'no_memories_yet', skipped: [] });
+});
+
 test.each([
   ['[features]\n"memories" = true # on\r\nbroken line', true],
   ['[features]\nmemories = true\nmemories = false', false],
   ['[other]\nfeatures.memories = true\nmemories = true', null],
   ['[features]\n[[servers]]\nmemories = true', null],
   ['[features]\n# memories = true\nmemories = "true"', null],
+  ['[features]\nmemory_tool = true\nmemories = false', true],
+  ['features.memory_tool = false\nfeatures.memories = true', false],
 ])('the switch in %j is %s', (config, expected) => {
   expect(codexMemoriesSwitch(config)).toBe(expected);
 });

@@ -1,7 +1,9 @@
 import { join, resolve } from 'node:path';
 import type { HostReadStatus, ItemScope } from '@tarrowind/shared/app-records/agent-files.ts';
 import { mapWithRests, restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { withoutLongForm } from '@tarrowind/shared/files/paths.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import { lastComponent } from '../../host-files/display-paths.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
@@ -97,8 +99,11 @@ export async function readCodexMemory(
 }
 
 async function memoriesAreOn(reader: HostReader): Promise<boolean> {
+  // Often a link into the person's own dotfiles.
   const path = join(reader.home, '.codex', 'config.toml');
-  const config = await reader.readText(path, hostReadLimits.settingsFileBytes, { countTowardBudget: false });
+  await assertDriveAnswers(path);
+  const file = await realpathOrResolved(path);
+  const config = await reader.readText(file, hostReadLimits.settingsFileBytes, { countTowardBudget: false });
   return codexMemoriesSwitch(config?.text ?? '') === true;
 }
 

@@ -1,13 +1,12 @@
 /** Codex's memory_summary.md: general sections, and under "What's in memory" one for each repository. */
-import { looksAbsolutePath } from '../../host-files/display-paths.ts';
 import { headingOf, linesOf } from '../../host-files/markdown-text.ts';
-import { withoutTrailing } from '../../host-files/text-identity.ts';
+import { foldersMeant } from './task-groups.ts';
 
 export interface SummarySection {
   heading: string;
   body: string;
   /** None for a general section. */
-  repository: { path: string; older: boolean } | undefined;
+  repository: { folders: string[]; older: boolean } | undefined;
 }
 
 export function parseMemorySummary(text: string): SummarySection[] {
@@ -29,7 +28,8 @@ export function parseMemorySummary(text: string): SummarySection[] {
       open = level === 2 && !inRepositories ? begin(heading) : undefined;
     } else if (inRepositories && (level === 3 || (level === 4 && older))) {
       if (level === 3) older = /^older memory topics$/i.test(heading);
-      open = looksAbsolutePath(heading) ? begin(heading, { path: withoutTrailing(heading, '/\\'), older }) : undefined;
+      const folders = foldersMeant(`cwd=${heading}`);
+      open = folders.length > 0 ? begin(heading, { folders, older }) : undefined;
     } else if (open) {
       open.body += `${line}\n`;
     }

@@ -60,6 +60,30 @@ test.each<[string, boolean, string?]>([
   expect(inRootTest('C:\\Users\\Ann', [root])(path)).toBe(isOurs);
 });
 
+/** As Codex wrote them for various people, with other names. */
+test.each<[appliesTo: string, folder: string, isOurs: boolean | null, beside?: string]>([
+  ['~/shop plus local worktrees under ~/.worktrees/*', 'shop', true],
+  ['~/shop with analysis artifacts under ~/Tools and ~/Documents', 'shop', true],
+  ['~/shop with analysis artifacts under ~/Tools and ~/Documents', 'Documents', false],
+  ['~/shop + ~/hooks', 'hooks', true],
+  ['global + ~/shop', 'shop', null],
+  ['~/Editor(2001776)/Shop and ~/Editor(2001776)/Hooks (main)', 'Editor(2001776)/Hooks', true],
+  ['~/shop (old) plus notes', 'shop (old)', true],
+  ['~/shop (old) plus notes', 'shop', false, 'shop (old)'],
+  ['~/Fun with Flags, on its main branch', 'Fun with Flags', true],
+  ['~/Fun with Flags/api', 'Fun', false, 'Fun with Flags'],
+])('what applies to %s is of ~/%s: %s', async (appliesTo, folder, isOurs, beside = folder) => {
+  const { home } = thisComputer();
+  writeFiles(home, {
+    '.codex/memories/MEMORY.md': `# Task Group: A\napplies_to: cwd=${appliesTo}; reuse_rule=safe (for now)\nText`,
+    '.codex/memories/memory_summary.md': `## What's in memory\n### ${appliesTo}\nText`,
+    [`${beside}/README.md`]: '',
+  });
+  const { items } = await readHostMemory('codex', { home, root: join(home, folder) });
+  const scopes = { true: ['in_root', 'in_root'], false: [], null: ['unscoped'] };
+  expect(items.map(({ scope }) => scope)).toEqual(scopes[`${isOurs}`]);
+});
+
 test('the one file with the work in all repositories is read up to 2 MB', async () => {
   const ours = '# Task Group: Deploys\napplies_to: cwd=~/harbor-shop\nMigrate first.\n';
   const elsewhere = '# Task Group: Next door\napplies_to: cwd=~/other\n';

@@ -6,6 +6,8 @@ import { basename, join } from 'node:path';
 import { type Computer, json, lines, placeFiles, skillFile } from './place-files.ts';
 
 const CODEX_PLAN = '0199a3f2-6c41-7d20-8b5e-3f9a1c7d2e40/0199a3f2-7e88-7a13-9c06-5b2d8e4f6a71';
+const CODEX_THREAD = '019ae8a2-5b1c-7c43-9d0e-6a4f2b8c1e95';
+const CODEX_SESSION = 'rollout_summaries/2026-12-04T09-12-40-k3R6-payments.md';
 const CONVERSATION = '7d3e9b14-2a6f-4c85-b0d7-91e4a5c3f268';
 
 const REFUNDS =
@@ -86,7 +88,7 @@ export function writeClaudeHome({ home, root }: Computer): void {
 
 export function writeCodexHome({ home, root }: Computer): void {
   placeFiles(join(home, '.codex'), {
-    'config.toml': lines('[features]', 'memories = true'),
+    'config.toml': lines('[features]', 'memories = true', 'memory_tool = true'),
     'memories/MEMORY.md': lines(
       '# Task Group: Refund rounding',
       `applies_to: cwd=${root}; reuse_rule=safe for this checkout`,
@@ -110,12 +112,26 @@ export function writeCodexHome({ home, root }: Computer): void {
       '## User preferences',
       '',
       'Prefers small pull requests, with the test written first.',
+    ),
+    // The desktop application may begin newer ones beside those that the terminal goes on with.
+    'memories_v2/memory_summary.md': lines(
+      'v1',
       '',
-      "## What's in memory",
+      "## What's in Memory",
       '',
       `### ${root}`,
       '',
-      'A web shop in TypeScript; orders live in Postgres, and payments go through one gateway module.',
+      '#### 2026-12-04',
+      '',
+      `- ${CODEX_SESSION} — Orders live in Postgres, and payments go through one gateway module; thread_id=${CODEX_THREAD}`,
+    ),
+    [`memories_v2/${CODEX_SESSION}`]: lines(
+      `thread_id: ${CODEX_THREAD}`,
+      'updated_at: 2026-12-04T09:31:07+00:00',
+      `rollout_path: ${home}/.codex/sessions/2026/12/04/rollout-2026-12-04T09-12-40-${CODEX_THREAD}.jsonl`,
+      `cwd: ${root}`,
+      '',
+      'A second gateway was tried and dropped: refunds failed there.',
     ),
     [`plans/${CODEX_PLAN}/PLAN.md`]: lines(
       '# Retry failed webhooks',

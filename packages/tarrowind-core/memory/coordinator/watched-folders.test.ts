@@ -16,7 +16,7 @@ test('only the folders of what is included are watched', async () => {
     '/h/shop/.cursor/plans',
   ]);
   const hosts = { claude: { included: false }, codex: { included: true } };
-  expect(await watched({ hosts, plansEnabled: false })).toEqual(['/h/.codex/memories']);
+  expect(await watched({ hosts, plansEnabled: false })).toEqual(['/h/.codex/memories', '/h/.codex/memories_v2']);
 });
 
 test("in a worktree, the main checkout's memory is watched", async () => {

@@ -12,7 +12,7 @@ export async function watchedFolders(
   const root = resolve(ferylRoot);
   const memories: Record<PreviewHost, string[]> = {
     claude: claudeMemoryCandidates(home, await claudeMemoryRoots(root)).candidates,
-    codex: [join(home, '.codex', 'memories')],
+    codex: [join(home, '.codex', 'memories'), join(home, '.codex', 'memories_v2')],
     antigravity: [join(home, '.gemini', 'antigravity', 'knowledge')],
     windsurf: [join(home, '.codeium', 'windsurf', 'memories')],
   };

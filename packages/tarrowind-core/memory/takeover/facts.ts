@@ -4,8 +4,8 @@ import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 
 export type ForeignHost = Exclude<SyncedHost, 'claude'>;
 
-/** `localDir` is the folder that is measured, and begins with "~/". */
-export const nativeMemoryFacts: Record<ForeignHost, ForeignMemoryFacts & { localDir?: string }> = {
+/** `localDirs` are the folders that are measured, and begin with "~/". */
+export const nativeMemoryFacts: Record<ForeignHost, ForeignMemoryFacts & { localDirs?: string[] }> = {
   cursor: {
     native: 'Memories',
     storedAt: 'nowhere — removed from current builds (was server-side, gated on Privacy Mode off)',
@@ -18,13 +18,13 @@ export const nativeMemoryFacts: Record<ForeignHost, ForeignMemoryFacts & { local
   },
   codex: {
     native: 'Memories (local Codex memories, auto-generated)',
-    storedAt: '`~/.codex/memories/`',
+    storedAt: '`~/.codex/memories/` and `~/.codex/memories_v2/`',
     hasToggle: true,
     defaultOff: true,
     steps:
       'Set `memories = false` and `memory_tool = false` under the `[features]` table in `~/.codex/config.toml` — or in the ChatGPT desktop app, Settings → Personalization → turn "Enable memories" off. `/memories` only controls whether later chats use and generate memories, not the global switch; `generate_memories = false` under `[memories]` stops new ones while keeping existing.',
     verifiedAt: '2026-12-31',
-    localDir: '~/.codex/memories',
+    localDirs: ['~/.codex/memories', '~/.codex/memories_v2'],
   },
   windsurf: {
     native: 'Cascade Memories (auto-generated; Windsurf is now Devin Desktop)',
@@ -33,7 +33,7 @@ export const nativeMemoryFacts: Record<ForeignHost, ForeignMemoryFacts & { local
     steps:
       'Open the Customizations icon in Cascade\'s top-right slider menu (or "Devin - Settings" in the bottom-right) to review, edit, and delete memories. There is still no switch to stop auto-generation, so clear it periodically. Memories apply to the legacy Cascade agent only; Devin Local (the default for new tabs) keeps none.',
     verifiedAt: '2026-09-16',
-    localDir: '~/.codeium/windsurf/memories',
+    localDirs: ['~/.codeium/windsurf/memories'],
   },
   antigravity: {
     native: 'Knowledge Items',
@@ -42,7 +42,7 @@ export const nativeMemoryFacts: Record<ForeignHost, ForeignMemoryFacts & { local
     steps:
       'Antigravity no longer documents the Knowledge feature, but items still accumulate in `~/.gemini/antigravity/`. Review and remove them from the in-product Knowledge panel if your build has one, or prune the directory — there is still no off switch.',
     verifiedAt: '2026-07-20',
-    localDir: '~/.gemini/antigravity',
+    localDirs: ['~/.gemini/antigravity'],
   },
 };
 

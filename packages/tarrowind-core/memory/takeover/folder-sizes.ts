@@ -42,16 +42,15 @@ export async function summarizeArchives(memoryDir: string): Promise<ArchiveSumma
 }
 
 export async function measureForeignMemory(hostId: ForeignHost): Promise<ForeignMemoryRow> {
-  const { localDir } = nativeMemoryFacts[hostId];
-  if (!localDir) return { hostId, exists: false, fileCount: 0, approxTokens: null };
-  const { exists, fileCount, bytes } = await measureForeignMemoryDir(join(homedir(), localDir.slice(1)));
+  const { localDirs } = nativeMemoryFacts[hostId];
+  if (!localDirs) return { hostId, exists: false, fileCount: 0, approxTokens: null };
+  const { exists, fileCount, bytes } = await measureForeignMemoryDirs(localDirs);
   // Antigravity's folder holds much beside its memory.
   return { hostId, exists, fileCount, approxTokens: hostId === 'antigravity' ? null : tokensIn(bytes) };
 }
 
-async function measureForeignMemoryDir(top: string): Promise<{ exists: boolean; fileCount: number; bytes: number }> {
-  const exists = !!(await lstat(top).catch(() => undefined))?.isDirectory();
-  const measure = { exists, fileCount: 0, bytes: 0 };
+async function measureForeignMemoryDirs(localDirs: string[]) {
+  const measure = { exists: false, fileCount: 0, bytes: 0 };
 
   async function walk(folder: string, level: number): Promise<void> {
     for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
@@ -64,6 +63,11 @@ async function measureForeignMemoryDir(top: string): Promise<{ exists: boolean; 
     }
   }
 
-  if (exists) await walk(top, 1);
+  for (const path of localDirs) {
+    const top = join(homedir(), path.slice(1));
+    if (!(await lstat(top).catch(() => undefined))?.isDirectory()) continue;
+    measure.exists = true;
+    await walk(top, 1);
+  }
   return measure;
 }

@@ -28,7 +28,7 @@ export async function surveyOwnMemory(): Promise<Omit<NativeMemoryState, 'signed
 function scanForeignNativeMemory() {
   return Promise.all(
     FOREIGN_HOSTS.map(async (host) => {
-      const { localDir, ...facts } = nativeMemoryFacts[host];
+      const { localDirs, ...facts } = nativeMemoryFacts[host];
       return { ...(await measureForeignMemory(host)), facts };
     }),
   );

@@ -46,6 +46,8 @@ test('measures what each agent keeps', async () => {
   const archived = writeMemory('b', ARCHIVED);
   writeMemory('c', { 'no-index.md': 'x' });
   writeFiles(homedir(), {
+    '.codex/memories/MEMORY.md': '1',
+    '.codex/memories_v2/memory_summary.md': '1234',
     '.codeium/windsurf/memories/1/2/3/deep.json': '12345',
     '.codeium/windsurf/memories/1/2/3/4/too-deep.md': 'x',
     '.gemini/antigravity/a.md': 'x',
@@ -59,7 +61,7 @@ test('measures what each agent keeps', async () => {
     archives: [{ archiveDir: join(archived, '.archived/2026-01-02'), files: 2 }],
     foreignHosts: [
       { hostId: 'cursor', exists: false, fileCount: 0, approxTokens: null },
-      { hostId: 'codex', exists: false, fileCount: 0, approxTokens: 0 },
+      { hostId: 'codex', exists: true, fileCount: 2, approxTokens: 2 },
       { hostId: 'windsurf', exists: true, fileCount: 1, approxTokens: 2 },
       { hostId: 'antigravity', exists: true, fileCount: 1, approxTokens: null },
     ],

@@ -5,7 +5,7 @@ import { foldersMeant } from './task-groups.ts';
 export interface SummarySection {
   heading: string;
   body: string;
-  /** None for a general section. */
+  /** None for a general section. It has no folders where the heading is a name of Codex's own. */
   repository: { folders: string[]; older: boolean } | undefined;
 }
 
@@ -28,8 +28,7 @@ export function parseMemorySummary(text: string): SummarySection[] {
       open = level === 2 && !inRepositories ? begin(heading) : undefined;
     } else if (inRepositories && (level === 3 || (level === 4 && older))) {
       if (level === 3) older = /^older memory topics$/i.test(heading);
-      const folders = foldersMeant(`cwd=${heading}`);
-      open = folders.length > 0 ? begin(heading, { folders, older }) : undefined;
+      open = begin(heading, { folders: foldersMeant(`cwd=${heading}`), older });
     } else if (open) {
       open.body += `${line}\n`;
     }

@@ -1,6 +1,7 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { ODD_SECRET } from '@tarrowind/stand-ins/agents/homes/odd-files.ts';
 import { lines } from '@tarrowind/stand-ins/agents/homes/place-files.ts';
 import { expect, test } from 'vitest';
@@ -120,6 +121,48 @@ test("the summary gives this repository's sections, and the general ones when as
   ]);
   expect(result.counts.otherRoot).toBe(1);
   expect((await read({})).items).toHaveLength(2);
+});
+
+const ids = [0, 1, 2, 3].map((number) => `01a2cbc3-b978-7b71-b2eb-b656b8c58f1${number}`);
+const files = ids.map((_, number) => `rollout_summaries/2026-12-31T11-02-14-k3R${number}-deploys.md`);
+const [OURS, IN_WORKTREE, NEXT_DOOR, UNKNOWN] = ids.map((id, at) => `- ${files[at]} — Text; thread_id=${id}\n`);
+const IMPORTED = '- extensions/external_agent_import/resources/a.md — Text\n';
+
+test.each<[heading: string, text: string | undefined, title?: string]>([
+  ['Main / deploys', `#### 2026-12-31\n${OURS}  - docs/deploys.md\n${IN_WORKTREE}`, 'Main / deploys'],
+  ['Older Memory Topics\n#### 決済', `- Text (${ids[0]})`, '決済 (older topics)'],
+  ['Main', `${OURS}${NEXT_DOOR}`],
+  ['Main', `${OURS}${UNKNOWN}`],
+  ['Main', `${OURS}${IMPORTED}`],
+  ['Main', 'Text'],
+  ['~/main', `${OURS}${UNKNOWN}${IMPORTED}`, 'main'],
+  ['~/main', `${OURS}${NEXT_DOOR}`],
+  ['~/next-door', OURS],
+])('in newer memories, the sessions tell whose %s is: %j', async (heading, text, title) => {
+  const { home } = thisComputer();
+  const { main, worktree } = checkoutWithWorktree(home);
+  const folders = [join(main, 'api'), worktree, join(home, 'next-door')];
+  const sessions = folders.map((cwd, at) => [files[at], `thread_id: ${ids[at]}\ncwd: ${cwd}\n\nText\ncwd: ${main}\n`]);
+  writeFiles(join(home, '.codex/memories_v2'), {
+    'memory_summary.md': `v1\n\n## What's in Memory\n\n### ${heading}\n\n${text}`,
+    ...Object.fromEntries(sessions),
+  });
+  const { items, notes } = await readHostMemory('codex', { home, root: main });
+  expect(items.map((item) => item.title)).toEqual(title ? [`Codex memory summary — ${title}`] : []);
+  expect(notes).toEqual(['Codex memories are off — 1 earlier memory group found.']);
+});
+
+test('newer memories and older ones have keys of their own', async () => {
+  const summary = "## Habits\nTests first.\n## What's in Memory\n### ~/harbor-shop\nText";
+  const names = ['memories/memory_summary.md', 'memories_v2/memory_summary.md'];
+  const { items, sources } = await read(Object.fromEntries(names.map((name) => [`.codex/${name}`, summary])), true);
+  expect(items.map(({ item_key }) => item_key)).toEqual([
+    'codex:memory:memory_summary.md#harbor-shop',
+    'codex:memory:memory_summary.md#global-habits',
+    'codex:memory:memories_v2/memory_summary.md#harbor-shop',
+    'codex:memory:memories_v2/memory_summary.md#global-habits',
+  ]);
+  expect(sources).toEqual(['~/.codex/memories', '~/.codex/memories_v2']);
 });
 
 const FOLDER = 'C:\\Users\\maria.hernandez\\OneDrive - Contoso\\Documents\\Projects\\shop';

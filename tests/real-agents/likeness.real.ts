@@ -10,6 +10,7 @@ import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-home
 import { AGENTS_FOLDER } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { pluginFiles } from '@tarrowind/stand-ins/service/publisher/plugin-files.ts';
 import { expect, test } from 'vitest';
+import { listHooks, trustHooks } from './testing/codex-hooks.ts';
 import { startLoopbackModel } from './testing/loopback-model.ts';
 import { runAgent } from './testing/run-agent.ts';
 
@@ -134,6 +135,33 @@ test('the stand-in of Codex is like the real one', async () => {
     'plugin marketplace add ~/moved',
     remove,
   ]);
+});
+
+test("the stand-in's hooks await an approval whenever the real ones do", async () => {
+  const ofStandIn = join(AGENTS_FOLDER, 'codex');
+  const approve = (home: string) => runAgent(ofStandIn, ['stand-in-session', '/hooks'], { home });
+  async function playHooks(program: string, approveHooks: (home: string) => Promise<unknown>) {
+    const home = temporaryFolder();
+    const seen: object[][] = [];
+    const look = async () => {
+      const hooks = await listHooks(program, home);
+      seen.push(hooks.sort((a, b) => a.eventName.localeCompare(b.eventName)));
+    };
+    for (const version of ['1.0.0', '1.1.0']) {
+      writeFiles(join(home, version), await pluginFiles('codex', version, 'linux'));
+      const add = `marketplace remove vextal,marketplace add ${home}/${version},add vextal@vextal`;
+      for (const command of add.split(',')) await runAgent(program, ['plugin', ...command.split(' ')], { home });
+      await look();
+      await approveHooks(home);
+      await look();
+    }
+    await runAgent(program, ['plugin', 'remove', 'vextal@vextal'], { home });
+    await look();
+    return seen;
+  }
+  const [real, standIn] = await Promise.all([playHooks('codex', trustHooks), playHooks(ofStandIn, approve)]);
+  expect(standIn.map((hooks) => hooks.length)).toEqual([5, 5, 5, 5, 0]);
+  expect(real).toMatchObject(standIn);
 });
 
 test('Claude Code keeps the memory of a project where the stand-in homes have it', async () => {

@@ -46,22 +46,29 @@ export class CodexPlugins implements PluginManager {
   }
 
   readonly hookTrust = {
-    approved: () => {
-      const { approvedHooks } = this.#registry();
-      return this.#enabled().flatMap(({ pluginId, version, folder }) =>
-        approvedHooks[pluginId] === version ? folder : [],
-      );
-    },
+    approved: () => this.#enabled().flatMap(({ folder, trustStatus }) => (trustStatus === 'trusted' ? folder : [])),
     approveAll: () => {
       const approvedHooks = Object.fromEntries(this.#enabled().map(({ pluginId, version }) => [pluginId, version]));
       this.#home.change<Registry>({ approvedHooks });
     },
   };
 
+  /** As its app server lists them. */
+  hooks(): object[] {
+    return this.#enabled().flatMap(({ pluginId, folder, trustStatus }) => {
+      const { hooks = {} } = readJson<{ hooks: object }>(join(folder, 'hooks', 'hooks.json'));
+      const eventNames = Object.keys(hooks).map((event) => event.replace(/^./, (letter) => letter.toLowerCase()));
+      return eventNames.map((eventName) => ({ eventName, pluginId, enabled: true, trustStatus }));
+    });
+  }
+
   #enabled() {
-    return this.#listed().flatMap(({ enabled, pluginId, version }) =>
-      enabled ? { pluginId, version, folder: join(this.#cache(pluginId), version) } : [],
-    );
+    const { approvedHooks } = this.#registry();
+    return this.#listed().flatMap(({ enabled, pluginId, version }) => {
+      const approved = approvedHooks[pluginId];
+      const trustStatus = approved === version ? 'trusted' : approved ? 'modified' : 'untrusted';
+      return enabled ? { pluginId, version, folder: join(this.#cache(pluginId), version), trustStatus } : [];
+    });
   }
 
   /** One registered folder that is gone fails every list. */

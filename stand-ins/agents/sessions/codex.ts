@@ -1,6 +1,7 @@
 /** `codex app-server`: requests and notifications without a protocol version. */
 import { randomUUID } from 'node:crypto';
 import type { AgentHome } from '../agent-home.ts';
+import { CodexPlugins } from '../plugins/codex-plugins.ts';
 import { lineToGoOnFrom } from '../taken-over.ts';
 import { type Methods, Refusal, Rpc, serve, type Wire } from './client.ts';
 import { threadReading } from './codex-threads.ts';
@@ -69,6 +70,10 @@ export class CodexAppServer {
       const supportedReasoningEfforts = efforts.map((reasoningEffort) => ({ reasoningEffort }));
       const data = [{ model: id, displayName: label, hidden: false, supportedReasoningEfforts }];
       return { data, nextCursor: cursor ? null : 'second-page' };
+    },
+    'hooks/list': () => {
+      const hooks = new CodexPlugins(this.#home).hooks();
+      return { data: [{ cwd: process.cwd(), hooks, warnings: [], errors: [] }] };
     },
     'thread/start': (params) => this.#open({ id: randomUUID(), cwd: params.cwd, messages: [] }, params),
     'thread/resume': (params) => {

@@ -28,7 +28,8 @@ export function activation(plan: PlanFacts): string {
       ? 'Start a new Codex task to finish removing Vextal. Existing tasks keep their current connection.'
       : `Save your work, then restart ${agent} to finish removing Vextal.`;
   }
-  return plan.hostId === 'codex'
+  // An open Codex would call "Trusted" what an update has changed.
+  return plan.hostId === 'codex' && plan.action !== 'update'
     ? 'Start a new Codex task when you’re ready. Approve Vextal if asked, otherwise with /hooks.'
     : `Restart ${agent} when you’re ready. Approve Vextal if asked.`;
 }

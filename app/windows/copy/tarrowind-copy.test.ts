@@ -14,6 +14,7 @@ test.each([
   [{ hostId: 'cursor', action: 'uninstall' }, /^$/],
   [{ hostId: 'cursor', action: 'uninstall', restartRequired: true }, /^Save your work, then restart Cursor/],
   [{ hostId: 'codex', action: 'uninstall', restartRequired: true }, /^Start a new Codex task to finish/],
+  [{ hostId: 'codex', action: 'install', restartRequired: true }, /^Start a new Codex task when .* with \/hooks\.$/],
   [{ hostId: 'other', action: 'repair', activationInstruction: 'rm -rf' }, /^Restart your agent when/],
 ])('the note of the plan %j', (plan, note) => {
   expect(copy.planSummary(plan).note).toMatch(note);
@@ -31,7 +32,10 @@ test('a plan shows only a strict version, and steps only for an install', () => 
 });
 
 test.each([
-  [{ kind: 'succeeded', detail: 'Start a NEW Codex task' }, 'Start a new Codex task when'],
+  [
+    { kind: 'succeeded', detail: 'Start a NEW Codex task' },
+    'Restart Codex when you’re ready. Approve Vextal if asked.',
+  ],
   [{ kind: 'succeeded', detail: 'A new and better task' }, 'The Vextal update is installed.'],
   [{ kind: 'blocked', detail: 'EBUSY' }, 'The update hasn’t been installed yet.'],
   [{ kind: 'skipped-inspection-unavailable', detail: 'EBUSY' }, 'Codex is busy.'],

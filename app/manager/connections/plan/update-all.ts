@@ -28,7 +28,7 @@ export async function openUpdateAll(hosts: readonly IntegrationHostId[]): Promis
     title,
     steps,
     copy: 'Install the latest Vextal for each agent. Your current work will stay open.',
-    note: 'Restart each updated agent when you’re ready (for Codex, start a new task). Approve Vextal if asked (in Codex, otherwise with /hooks).',
+    note: 'Restart each updated agent when you’re ready. Approve Vextal if asked.',
   };
   const label = `Update ${formatCount(ready.length, 'agent')}`;
   opening.show({ ...texts, apply: { label, run: () => applyBatch(opening, ready, texts, label) } });

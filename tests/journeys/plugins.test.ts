@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { BINDING, type PageRequest } from '@tarrowind/platform/desktop/windows/bridge-script.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import {
   writeCleanAntigravity,
@@ -30,9 +31,11 @@ const PROMPT = 'How do we handle refunds?';
 /** The first of an agent's old files is deleted for good. By then the change is committed. */
 const OLD_WIRING_GOES = /^unlink .*tarrowind-hold/;
 
-test("once switched on, an update comes without a preview, though Codex waits for the user's approval; a removal switches that off", async () => {
-  const { codex } = standInAgents();
+test('once switched on, an update comes without a preview, and card and tray ask for the approval that Codex awaits; a removal switches that off', async () => {
+  const { codex, ...others } = standInAgents();
+  for (const agent of Object.values(others)) agent.fault('--version', { exitCode: 1 });
   const { app, manager, standIn } = await openConnections();
+  const toolTip = () => app.desktop.tray()?.toolTip;
   const card = agentRow(manager, 'Codex');
   await card.getByRole('button', { name: 'Install' }).click();
   await press(manager, 'Install Vextal');
@@ -41,6 +44,7 @@ test("once switched on, an update comes without a preview, though Codex waits fo
   await press(manager, 'Codex settings');
   await card.getByRole('switch').click();
   await expect.poll(() => app.log(), STEP).toContain('plugin auto-update check codex: skipped-up-to-date');
+  await expect.poll(toolTip, STEP).toContain('Ready');
 
   await standIn.publishPlugin({ version: '1.1.0' });
   await press(manager, 'Check for updates');
@@ -50,7 +54,13 @@ test("once switched on, an update comes without a preview, though Codex waits fo
   expect(unheard.problem).toContain('/hooks');
   await card.getByText('Connected · waiting for first task').waitFor();
   await unheard.end();
+  const problem = card.getByText(agentFailures.codex.hooksUnapproved);
+  await problem.waitFor();
+  await expect.poll(toolTip, STEP).toContain('Attention needed');
   await codex.approveHooks();
+  await press(manager, 'Check for updates');
+  await expect.poll(toolTip, STEP).toContain('Ready');
+  await problem.waitFor({ state: 'hidden' });
   const session = await codex.session(PROMPT, homedir());
   await expect
     .poll(() => app.status())
@@ -59,6 +69,7 @@ test("once switched on, an update comes without a preview, though Codex waits fo
       update_ownership: { codex: 'tarrowind', 'claude-code': 'host' },
     });
   await session.end();
+  expect(await problem.count()).toBe(0);
 
   await press(manager, 'Codex settings');
   await press(manager, 'Remove Vextal from Codex');

@@ -13,7 +13,7 @@ import { defaultCommandRunner } from '@tarrowind/core/integrations/runtime/comma
 import { settingsCameFrom } from '@tarrowind/core/integrations/testing/settings-from-elsewhere.ts';
 import { carryOut, inspect, testManager } from '@tarrowind/core/integrations/testing/test-manager.ts';
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
-import { marketplaceGone, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
+import { agentFailures, marketplaceGone, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { AGENT_VERSIONS } from '@tarrowind/stand-ins/agents/agent-versions.ts';
@@ -21,6 +21,7 @@ import { layOutRuntime } from '@tarrowind/stand-ins/agents/testing/stand-in-agen
 import { pluginFiles } from '@tarrowind/stand-ins/service/publisher/plugin-files.ts';
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { beforeEach, expect, test } from 'vitest';
+import { trustHooks } from './testing/codex-hooks.ts';
 import { ANSWER, startLoopbackModel } from './testing/loopback-model.ts';
 import { runAgent } from './testing/run-agent.ts';
 
@@ -242,25 +243,42 @@ async function promptThrough(host: Host, program: string, args: string[]) {
   const states: string[] = [];
   const requests = await startLoopbackModel(async () => states.push(engine.pluginRuntime.status(host, '1.0.0').state));
   await succeed('install', host);
-  const answer = await runAgent(program, [...args, 'How do we handle refunds?'], { cwd: folder });
-  expect(answer).toMatchObject({ exitCode: 0, stdout: expect.stringContaining(ANSWER) });
-  return { requests: requests.join('\n'), states };
+  /** Whether the project's context has reached the model. */
+  const prompt = async () => {
+    requests.length = 0;
+    const answer = await runAgent(program, [...args, 'How do we handle refunds?'], { cwd: folder });
+    expect(answer).toMatchObject({ exitCode: 0, stdout: expect.stringContaining(ANSWER) });
+    return requests.join('\n').includes('Money is whole cents');
+  };
+  return { hasContext: await prompt(), prompt, states, engine };
 }
 
 test("a prompt to Claude Code reaches the model with the project's context", async () => {
-  const { requests, states } = await promptThrough('claude-code', 'claude', ['-p']);
-  expect(requests).toContain('Money is whole cents');
+  const { hasContext, states } = await promptThrough('claude-code', 'claude', ['-p']);
+  expect(hasContext).toBe(true);
   expect(states).toContain('active');
   // Its run has left the release as it was, or that could never be installed again.
   await succeed('update', 'claude-code');
   await succeed('uninstall', 'claude-code');
 });
 
-test("a task of Codex starts the plugin's server; its hooks wait for the user's approval", async () => {
-  const { requests, states } = await promptThrough('codex', 'codex', ['exec', '--skip-git-repo-check']);
-  expect(requests).not.toContain('Money is whole cents');
+test("a task of Codex starts the plugin's server; its hooks wait for the user's approval, and again after an update", async () => {
+  const exec = ['exec', '--skip-git-repo-check'];
+  const { hasContext, prompt, states, engine } = await promptThrough('codex', 'codex', exec);
+  expect(hasContext).toBe(false);
   expect(states).toContain('connected');
+
+  const look = async () => {
+    const [, codex] = await engine.integrations.inspectIntegrations({ quietly: true });
+    return [await prompt(), codex?.inspectionWarning];
+  };
+  await trustHooks();
+  expect(await look()).toEqual([true, undefined]);
+  await standIn.publishPlugin({ version: '1.1.0' });
   await succeed('update', 'codex');
+  expect(await look()).toEqual([false, agentFailures.codex.hooksUnapproved]);
+  await trustHooks();
+  expect(await look()).toEqual([true, undefined]);
   await succeed('uninstall', 'codex');
 });
 

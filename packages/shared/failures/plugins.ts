@@ -47,7 +47,11 @@ const failuresOf = (agent: string) =>
 /** The same where the agent must be named. */
 export const agentFailures = {
   'claude-code': failuresOf(codingAgentNames['claude-code']),
-  codex: failuresOf(codingAgentNames.codex),
+  codex: sentences({
+    ...failuresOf(codingAgentNames.codex),
+    hooksUnapproved:
+      'After an update, Codex leaves out Vextal’s context until you approve its hooks again. Restart Codex to be asked.',
+  }),
   cursor: failuresOf(codingAgentNames.cursor),
   antigravity: failuresOf(codingAgentNames.antigravity),
 } satisfies Record<keyof typeof codingAgentNames, object>;

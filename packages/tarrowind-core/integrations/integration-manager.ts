@@ -17,7 +17,7 @@ import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { HostDrivers } from './drivers.ts';
 import { telling } from './failures.ts';
 import { attentionForPlan } from './hosts/attention-path.ts';
-import { IntegrationSession, type IntegrationSessionOptions } from './hosts/integration-session.ts';
+import { type AgentProgram, IntegrationSession, type IntegrationSessionOptions } from './hosts/integration-session.ts';
 import { samePath } from './hosts/program-paths.ts';
 import {
   defaultIntegrationLocationsPath,
@@ -56,6 +56,8 @@ export class IntegrationManager {
   /** A plan counts by its identity, so that no copy of one, and nothing that a window made up, can be applied. */
   readonly #issuedPlans = new WeakMap<IntegrationPlan, PreparedPlan | undefined>();
   #drivers: HostDrivers | undefined;
+  /** The session has none while the next inspection looks for them. */
+  #programs: ReadonlyMap<IntegrationHostId, AgentProgram> = new Map();
   #stopping = false;
 
   constructor(options: IntegrationManagerOptions = {}) {
@@ -83,8 +85,14 @@ export class IntegrationManager {
         return Promise.all(inspections);
       };
       const found = await (quietly ? this.#session.knownAnswers.willDoFor(inspectEach) : inspectEach());
+      this.#programs = new Map(this.#session.programs);
       return found.map((inspection) => this.#withExecutablePreference(inspection));
     });
+  }
+
+  /** How the last inspection started the agent, if it is there. Waits for nothing. */
+  programOf(hostId: IntegrationHostId): AgentProgram | undefined {
+    return this.#programs.get(hostId);
   }
 
   /** A refusal is a blocked plan. A ready one must end in `applyPlan` or `discardPlan`, given that very object. */

@@ -20,6 +20,8 @@ const CANCELLED = 'Codex task reading was cancelled.';
 
 export interface CodexReaderOptions {
   executable: string;
+  /** What stands before Codex's own arguments, where another program runs it. */
+  commandPrefix?: readonly string[] | undefined;
   spawnProcess?: SpawnProcess | undefined;
   cwd?: string | undefined;
   timeoutMs?: number | undefined;
@@ -68,12 +70,12 @@ class Reader implements CodexThreadReader {
   #failure: Error | undefined;
   #lastId = 0;
 
-  constructor({ executable, spawnProcess, cwd = homedir() }: CodexReaderOptions) {
+  constructor({ executable, commandPrefix = [], spawnProcess, cwd = homedir() }: CodexReaderOptions) {
     this.#process = new AgentProcess({
       executable,
       spawnProcess,
       cwd,
-      args: ARGUMENTS,
+      args: [...commandPrefix, ...ARGUMENTS],
       maxLineBytes: MAX_LINE_BYTES,
       onLine: jsonObjects((message) => this.#receive(message)),
       onEnd: ({ started }) => this.fail(started ? STOPPED : NOT_STARTED),

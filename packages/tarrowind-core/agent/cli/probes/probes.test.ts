@@ -7,6 +7,7 @@ import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agen
 import { describe, expect, test, vi } from 'vitest';
 import { codexScript, scriptedProgram } from '../testing/scripted-program.ts';
 import { withCodexReader } from './codex-reader.ts';
+import { awaitsHookApproval } from './hook-approval.ts';
 import { claudeAuthStatus, codexAuthStatus, neutralCursorFolder } from './sign-in-probes.ts';
 import { ClaudeStatusCache } from './status-cache.ts';
 
@@ -54,6 +55,22 @@ test.each([
   [{ error: { code: -32600 } }, 'unavailable'],
 ])("Codex's account %j means %s", async (reply, state) => {
   expect(await codexAuthStatus(program(codexScript(reply)), PATIENT)).toBe(state);
+});
+
+const hooks = (...hooks: object[]) => ({ result: { data: [{ cwd: '/home', hooks }] } });
+const OURS = { pluginId: 'vextal@vextal', enabled: true, trustStatus: 'modified' };
+const TRUSTED = { ...OURS, trustStatus: 'trusted' };
+test.each([
+  [hooks(TRUSTED, OURS), true],
+  [hooks(TRUSTED), false],
+  [hooks({ ...OURS, trustStatus: 'untrusted' }), false],
+  [hooks({ ...OURS, pluginId: 'other@vextal' }, { ...OURS, pluginId: null }, TRUSTED), false],
+  [hooks({ ...OURS, enabled: false }), false],
+  [{ error: { code: -32600, message: 'Invalid request: unknown variant `hooks/list`' } }, false],
+  [{ error: { code: -32603 } }, undefined],
+])("Codex's hooks %j await an approval: %s", async (reply, awaited) => {
+  const codex = { executable: '/bin/sh', commandPrefix: [program(codexScript(reply))] };
+  expect(await awaitsHookApproval(codex)).toBe(awaited);
 });
 
 describe('the Codex reader', () => {

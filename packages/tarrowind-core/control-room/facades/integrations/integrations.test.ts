@@ -1,7 +1,11 @@
 import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { inspectionOf, NOT_INSTALLED, planOf, resultOf } from '@tarrowind/shared/testing/integration-records.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { codexScript, scriptedProgram } from '../../../agent/cli/testing/scripted-program.ts';
 import { PluginAutoUpdateCoordinator } from '../../../integrations/auto-update/coordinator.ts';
 import { pretendManager } from '../../../integrations/auto-update/testing/pretend-manager.ts';
 import { startEngine } from '../../testing/start-engine.ts';
@@ -150,6 +154,39 @@ describe('the inventory', () => {
     world.published = '2.0.0';
     vi.setSystemTime(Date.now() + 30 * MINUTE);
     expect(await verdicts()).toEqual([true, true, true, true]);
+  });
+
+  test('Codex is asked about the hooks of each version until it awaits no approval, and its silence changes nothing', async () => {
+    const { agents, manager, world } = await engineWithAgents();
+    const executable = join(homedir(), 'codex');
+    manager.programOf.mockReturnValue({ executable, commandPrefix: [] });
+    /** Gives Codex's warning, and how often it has been asked. */
+    const look = async (trustStatus: string, script?: string) => {
+      const hooks = [{ pluginId: 'vextal@vextal', enabled: true, trustStatus }];
+      scriptedProgram(executable, `echo >> asked; ${script ?? codexScript({ result: { data: [{ hooks }] } })}`);
+      const warnings = (await agents.inspectIntegrations()).map((agent) => agent.inspectionWarning && agent.sentence);
+      expect(warnings.toSpliced(1, 1)).toEqual([undefined, undefined, undefined]);
+      return [warnings[1], readFileSync(join(homedir(), 'asked'), 'utf8').length];
+    };
+    const unapproved = agentFailures.codex.hooksUnapproved;
+    expect([await look('trusted'), await look('modified')]).toEqual(Array(2).fill([undefined, 1]));
+    world.agent = { vextalVersion: '1.1.0' };
+    expect(await look('modified')).toEqual([unapproved, 2]);
+    expect(await look('silent', 'exit 1')).toEqual([unapproved, 3]);
+    for (const left of [NOT_INSTALLED, { ...world.agent, vextalEnabled: false }]) {
+      world.agent = left;
+      expect(await look('modified')).toEqual([undefined, 3]);
+    }
+    world.agent = { vextalVersion: '1.1.0' };
+    expect([await look('trusted'), await look('modified')]).toEqual(Array(2).fill([undefined, 4]));
+
+    world.agent = { vextalVersion: '1.2.0' };
+    holdTime();
+    const held = look('silent', 'exec sleep 60');
+    await vi.advanceTimersByTimeAsync(3000);
+    expect((await held)[0]).toBeUndefined();
+    // By then Codex is given up and ended.
+    await vi.advanceTimersByTimeAsync(20_000);
   });
 
   test('a location from which the agent does not run is not kept, and holds up no later choice', async () => {

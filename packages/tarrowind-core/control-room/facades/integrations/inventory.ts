@@ -8,6 +8,7 @@ import type {
   PluginAutoUpdateState,
 } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -15,6 +16,10 @@ import { versionAtLeast } from '../../../engine/release/plugin-versions.ts';
 import type { EngineServices } from '../../lifecycle.ts';
 import type { PluginRuntimeRegistry } from '../../plugin-runtime.ts';
 import { PublishedVersions } from './published-versions.ts';
+
+/** How long an inspection waits for Codex to tell of its hooks. What it says later counts from the next one on. */
+const HOOKS_PATIENCE_MS = 3000;
+const { hooksUnapproved } = agentFailures.codex;
 
 /** What is known of the coding agents: what is installed, published and running, and the user's choices for each. */
 export class IntegrationsFacade {
@@ -24,6 +29,8 @@ export class IntegrationsFacade {
   readonly #locationChanges = new SerialQueue();
   #published: PublishedVersions | undefined;
   #lastLocalIntegrationInspection: IntegrationInspection[] | undefined;
+  /** What Codex last said of its and the plugin's present versions, if anything. */
+  #hooks: { versions: string; awaitApproval?: boolean | undefined } = { versions: '' };
 
   constructor(log: Logger, services: EngineServices['integrations'], pluginRuntime: PluginRuntimeRegistry) {
     this.#log = log;
@@ -98,8 +105,28 @@ export class IntegrationsFacade {
   }
 
   async #enrichIntegrationInspection(agents: IntegrationInspection[]): Promise<IntegrationInspection[]> {
-    await Promise.all(agents.map((agent) => this.#addPublishedVersion(agent)));
-    return this.#withRuntime(agents);
+    const codex = agents.find(({ hostId }) => hostId === 'codex');
+    const [hooksAwaitApproval] = await Promise.all([
+      codex && this.#hooksAwaitApproval(codex),
+      ...agents.map((agent) => this.#addPublishedVersion(agent)),
+    ]);
+    const warning = hooksAwaitApproval && { inspectionWarning: hooksUnapproved, sentence: hooksUnapproved };
+    return this.#withRuntime(agents).map((agent) => (agent === codex ? { ...warning, ...agent } : agent));
+  }
+
+  /** Asks anew while approval is missing or nothing was said, and else only after an update of Codex or the plugin. */
+  async #hooksAwaitApproval(codex: IntegrationInspection): Promise<boolean> {
+    const program = this.#services.manager.programOf('codex');
+    if (!program || !codex.vextalInstalled || codex.vextalEnabled === false) return false;
+    const versions = `${codex.hostVersion} ${codex.vextalVersion}`;
+    if (this.#hooks.versions !== versions) this.#hooks = { versions };
+    const hooks = this.#hooks;
+    const ask = async () => {
+      const { awaitsHookApproval } = await import('../../../agent/cli/probes/hook-approval.ts');
+      hooks.awaitApproval = (await awaitsHookApproval(program)) ?? hooks.awaitApproval;
+    };
+    if (hooks.awaitApproval !== false) await waitAtMost(HOOKS_PATIENCE_MS, ask());
+    return hooks.awaitApproval === true;
   }
 
   async #addPublishedVersion(agent: IntegrationInspection): Promise<void> {

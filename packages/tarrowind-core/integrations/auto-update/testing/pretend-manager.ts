@@ -9,6 +9,7 @@ import type {
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { inspectionOf, planOf, resultOf } from '@tarrowind/shared/testing/integration-records.ts';
 import { vi } from 'vitest';
+import type { AgentProgram } from '../../hosts/integration-session.ts';
 import type { IntegrationManager } from '../../integration-manager.ts';
 
 export const ARTIFACT_SHA256 = 'a'.repeat(64);
@@ -38,6 +39,7 @@ export function pretendManager() {
     prepareUninstallPlan: preparer('uninstall'),
     applyPlan: vi.fn(async (plan: IntegrationPlan) => resultOf(plan, world.result)),
     discardPlan: vi.fn(async (_plan: IntegrationPlan) => {}),
+    programOf: vi.fn((): AgentProgram | undefined => undefined),
     getExecutableOverrides: async () => world.locations,
     async setExecutableOverride(hostId: IntegrationHostId, path: string | null) {
       const { [hostId]: _, ...others } = world.locations;

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
+import { silence } from '@tarrowind/shared/testing/silent-drive.ts';
 import { parse } from 'smol-toml';
 import { beforeEach, expect, test } from 'vitest';
 import { claudeTrust, codexTrust } from './folder-trust.ts';
@@ -70,6 +71,11 @@ test.each([
   writeFiles(folder, { [target]: '' });
   symlinkSync(target, join(folder, 'AGENTS.md'));
   expect((await claudeTrust(folder)).instructions.join().includes('app/AGENTS.md')).toBe(isTold);
+});
+
+test('a note that leads to a drive that is away keeps no task from its start', async () => {
+  silence(join(folder, 'CLAUDE.md'));
+  expect((await claudeTrust(folder)).instructions).toHaveLength(1);
 });
 
 test('what the left out settings forbid holds all the same, whoever wrote them', async () => {

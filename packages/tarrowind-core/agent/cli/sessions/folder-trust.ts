@@ -6,6 +6,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
@@ -97,7 +98,9 @@ async function notesUpward(start: string): Promise<string[]> {
     const isOfMain = isSameOrInside(folder, repository_root) && !isSameOrInside(folder, checkout_root);
     return (isOfMain ? ['CLAUDE.local.md'] : NOTES).map((name) => join(folder, name));
   });
-  const found = await Promise.all(notes.map((note) => stat(note).catch(() => undefined)));
+  // A link may lead to a drive that is away.
+  const statusOf = (note: string) => assertDriveAnswers(note).then(() => stat(note));
+  const found = await Promise.all(notes.map((note) => statusOf(note).catch(() => undefined)));
   return notes.filter((note, index) => note !== ofPerson && found[index]?.isFile());
 }
 

@@ -73,6 +73,16 @@ test.each([
   expect((await claudeTrust(folder)).instructions.join().includes('app/AGENTS.md')).toBe(isTold);
 });
 
+test('Claude Code is told of notes that the disk spells otherwise, and of its own folder’s by the path that it starts in', async () => {
+  writeFiles(homedir(), { 'work/agents.md': '', 'work/trees/feature/app/AGENTS.md': '' });
+  // What a Mac does by itself.
+  symlinkSync('agents.md', join(homedir(), 'work/AGENTS.md'));
+  const started = join(homedir(), 'started');
+  symlinkSync(folder, started);
+  const told = [join(started, 'AGENTS.md'), join(homedir(), 'work/AGENTS.md')].map((file) => JSON.stringify(file));
+  expect((await claudeTrust(started)).instructions.join()).toContain(`read ${told.join(', ')}, CLAUDE.local.md and`);
+});
+
 test('a note that leads to a drive that is away keeps no task from its start', async () => {
   silence(join(folder, 'CLAUDE.md'));
   expect((await claudeTrust(folder)).instructions).toHaveLength(1);

@@ -4,7 +4,7 @@
  */
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, join, relative, sep } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
@@ -13,7 +13,7 @@ import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { fieldsOf, parseAgentSettings, textsOf } from '@tarrowind/shared/json.ts';
 import { isDecidedInCodex, isTrustedInClaudeCode } from '@tarrowind/shared/workspace/agent-trust.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
-import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
+import { type GitWorkspaceIdentity, resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 
 const MAX_SETTINGS_BYTES = 1024 * 1024;
 const NOTES = ['CLAUDE.md', '.claude/CLAUDE.md', 'CLAUDE.local.md', 'AGENTS.md', '.claude/AGENTS.md'];
@@ -35,26 +35,28 @@ export async function claudeTrust(cwd: string): Promise<FolderTrust> {
   if (isHome || (await isTrustedInClaudeCode(cwd))) return NOTHING_TO_ADD;
 
   // A worktree also has the settings of its main checkout.
-  const { repository_root } = await resolveGitWorkspaceIdentity(cwd);
-  const folders = new Set([...(await broughtFolders(cwd)), repository_root]);
+  const git = await resolveGitWorkspaceIdentity(cwd);
+  const folders = new Set([...(await broughtFolders(cwd)), git.repository_root]);
   const settings = [...folders].flatMap((folder) =>
     ['settings.json', 'settings.local.json'].map((name) => join(folder, '.claude', name)),
   );
   const permissions = await Promise.all(settings.map(permissionsIn));
   // What these forbid is no program, and may be what keeps the agent from a file of secrets.
   const rules = (kind: 'deny' | 'ask') => permissions.flatMap((found) => textsOf(found[kind])).map(fromFolder);
-  const notes = await notesUpward(folder);
+  const notes = await notesUpward(folder, git);
   const readable = await readableNotes(folder, notes);
   const above = readable.filter((file) => !isSameOrInside(file, folder));
   const ours = {
     // With it, `CLAUDE.md` is read from the folder that `--add-dir` names.
     env: { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' },
-    permissions: { deny: rules('deny'), ask: rules('ask'), allow: above.map((file) => `Read(/${file})`) },
+    permissions: { deny: rules('deny'), ask: rules('ask'), allow: above.map((file) => `Read(/${inRule(file)})`) },
   };
   // One other note, however far above, and Claude Code reads no `AGENTS.md` at all.
   const readsAgentsFiles = notes.every(isAgentsFile);
   const unread = readsAgentsFiles ? readable : above.filter((file) => !isAgentsFile(file));
-  const named = unread.map((file) => `${JSON.stringify(file)}, `).join('');
+  // On a network drive of Windows, the real path is the server's, and Claude Code asks before it goes there.
+  const asStarted = (file: string) => (above.includes(file) ? file : join(cwd, relative(folder, file)));
+  const named = unread.map((file) => `${JSON.stringify(asStarted(file))}, `).join('');
   const below = `the CLAUDE.md files of the folders below${readsAgentsFiles ? ' (AGENTS.md where there is none)' : ''}`;
   return {
     args: ['--setting-sources', 'user', '--add-dir', cwd, '--settings', JSON.stringify(ours)],
@@ -89,13 +91,12 @@ async function broughtFolders(cwd: string): Promise<string[]> {
 }
 
 /** The notes that Claude Code itself would find, from the folder up to the disk's root. */
-async function notesUpward(start: string): Promise<string[]> {
-  const { checkout_root, repository_root } = await resolveGitWorkspaceIdentity(start);
+async function notesUpward(start: string, git: GitWorkspaceIdentity): Promise<string[]> {
   // The person's own, which Claude Code always reads.
   const ofPerson = join(await realpathOrResolved(homedir()), '.claude/CLAUDE.md');
   const notes = foldersUpward(start).flatMap((folder) => {
     // What its main checkout has committed, a worktree inside it has itself.
-    const isOfMain = isSameOrInside(folder, repository_root) && !isSameOrInside(folder, checkout_root);
+    const isOfMain = isSameOrInside(folder, git.repository_root) && !isSameOrInside(folder, git.checkout_root);
     return (isOfMain ? ['CLAUDE.local.md'] : NOTES).map((name) => join(folder, name));
   });
   // A link may lead to a drive that is away.
@@ -107,11 +108,18 @@ async function notesUpward(start: string): Promise<string[]> {
 /** Many a `CLAUDE.md` is a link to `AGENTS.md`. One that leads elsewhere could have any file read. */
 async function readableNotes(folder: string, notes: string[]): Promise<string[]> {
   const isOwn = (path: string) => isSameOrInside(path, folder);
-  // In a rule, these characters would also stand for other folders.
-  const plain = notes.filter((note) => isOwn(note) || !/[*?[\]\\]/.test(note));
+  // In a rule, these characters would also stand for other folders, and none holds for a server.
+  const plain = notes.filter((note) => isOwn(note) || !/^\/\/|[*?[\]\\]/.test(inRule(note)));
   const targets = await Promise.all(plain.map(realpathOrResolved));
-  const isReadable = (note: string, target = '') => plain.includes(target) || (isOwn(note) && isOwn(target));
-  return plain.filter((note, index) => isReadable(note, targets[index]));
+  // A disk that takes `Claude.md` for `CLAUDE.md`, too, tells its own spelling.
+  const known = plain.map((note) => note.toLowerCase());
+  const areReadable = targets.map((target) => isOwn(target) || known.includes(target.toLowerCase()));
+  return plain.filter((_, index) => areReadable[index]);
+}
+
+/** @example inRule('C:\\work') // '/C/work' */
+function inRule(path: string): string {
+  return path.replace(/^([a-z]):/i, '/$1').replaceAll(sep, '/');
 }
 
 /** An empty folder is the guard that Codex puts up while it runs a command. One that we may not list can hold anything. */

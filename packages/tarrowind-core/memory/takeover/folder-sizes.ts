@@ -44,13 +44,17 @@ export async function summarizeArchives(memoryDir: string): Promise<ArchiveSumma
 export async function measureForeignMemory(hostId: ForeignHost): Promise<ForeignMemoryRow> {
   const { localDirs } = nativeMemoryFacts[hostId];
   if (!localDirs) return { hostId, exists: false, fileCount: 0, approxTokens: null };
-  const { exists, fileCount, bytes } = await measureForeignMemoryDirs(localDirs);
+  const found = await Promise.all(localDirs.map((path) => measureForeignMemoryDir(join(homedir(), path.slice(1)))));
+  const exists = found.some((one) => one.exists);
+  const fileCount = found.reduce((sum, one) => sum + one.fileCount, 0);
+  const bytes = found.reduce((sum, one) => sum + one.bytes, 0);
   // Antigravity's folder holds much beside its memory.
   return { hostId, exists, fileCount, approxTokens: hostId === 'antigravity' ? null : tokensIn(bytes) };
 }
 
-async function measureForeignMemoryDirs(localDirs: string[]) {
-  const measure = { exists: false, fileCount: 0, bytes: 0 };
+async function measureForeignMemoryDir(top: string): Promise<{ exists: boolean; fileCount: number; bytes: number }> {
+  const exists = !!(await lstat(top).catch(() => undefined))?.isDirectory();
+  const measure = { exists, fileCount: 0, bytes: 0 };
 
   async function walk(folder: string, level: number): Promise<void> {
     for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
@@ -63,11 +67,6 @@ async function measureForeignMemoryDirs(localDirs: string[]) {
     }
   }
 
-  for (const path of localDirs) {
-    const top = join(homedir(), path.slice(1));
-    if (!(await lstat(top).catch(() => undefined))?.isDirectory()) continue;
-    measure.exists = true;
-    await walk(top, 1);
-  }
+  if (exists) await walk(top, 1);
   return measure;
 }

@@ -3,6 +3,7 @@ import type { HostReadStatus, SkipReason, SkipRecord } from '@tarrowind/shared/a
 import type { SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
@@ -35,6 +36,12 @@ export const hostReadLimits = Object.freeze({
   resourcesPerSkill: 200,
   resourceHashBytes: 16 * MIB,
 });
+
+/** Follows a link, as of dotfiles; one that a repository brings could lead to anything. Fails while the drive is silent. */
+export async function ownSettingsFile(path: string): Promise<string> {
+  await assertDriveAnswers(path);
+  return realpathOrResolved(path);
+}
 
 type ItemInput = Pick<HostItem, 'item_key' | 'title' | 'body' | 'scope' | 'updated_at' | 'plan' | 'skill'> & {
   /** The file or folder that the item came from. */

@@ -1,9 +1,7 @@
 import { join, resolve } from 'node:path';
-import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
-import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { isRecord, parseAgentSettings } from '@tarrowind/shared/json.ts';
 import { isItselfTrustedInClaudeCode } from '@tarrowind/shared/workspace/agent-trust.ts';
-import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
+import { HostReader, hostReadLimits, ownSettingsFile } from '../../host-files/host-reader.ts';
 
 /** The first that has a value decides. */
 export const SETTINGS_ORDER = ['local', 'project', 'user'] as const;
@@ -35,10 +33,7 @@ export async function readClaudeSettings(home: string, workspaceRoot: string): P
       .then((file) => toSettingsFile(parseAgentSettings(file?.text ?? '')))
       .catch(() => undefined);
 
-  // Often a link into the person's own dotfiles. One that a repository brings could lead to anything.
-  const userPath = join(home, '.claude', 'settings.json');
-  await assertDriveAnswers(userPath);
-  const user = await read(await realpathOrResolved(userPath));
+  const user = await read(await ownSettingsFile(join(home, '.claude', 'settings.json')));
   const project = await read(projectSettingsPath(root, 'project'));
   const local = await read(projectSettingsPath(root, 'local'));
   const projectTrusted = Boolean(project?.autoMemoryDirectory) && (await isItselfTrustedInClaudeCode(root, home));

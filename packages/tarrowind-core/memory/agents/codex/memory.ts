@@ -1,14 +1,12 @@
 import { basename, join, resolve } from 'node:path';
 import type { HostReadStatus, ItemScope } from '@tarrowind/shared/app-records/agent-files.ts';
 import { mapWithRests, restWhenDue } from '@tarrowind/shared/async/rest.ts';
-import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { withoutLongForm } from '@tarrowind/shared/files/paths.ts';
-import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import { expandHomePath, lastComponent } from '../../host-files/display-paths.ts';
 import { lookAt } from '../../host-files/file-access.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
-import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
+import { HostReader, hostReadLimits, ownSettingsFile } from '../../host-files/host-reader.ts';
 import { secretFreeTitle } from '../../host-files/secret-free.ts';
 import { DistinctKeys, fnv1aHex, slugify, slugLacksLetters, withoutTrailing } from '../../host-files/text-identity.ts';
 import { codexMemoriesSwitch } from './memories-switch.ts';
@@ -121,11 +119,8 @@ export async function readCodexMemory(
 }
 
 async function memoriesAreOn(reader: HostReader): Promise<boolean> {
-  // Often a link into the person's own dotfiles.
-  const path = join(reader.home, '.codex', 'config.toml');
-  await assertDriveAnswers(path);
-  const file = await realpathOrResolved(path);
-  const config = await reader.readText(file, hostReadLimits.settingsFileBytes, { countTowardBudget: false });
+  const path = await ownSettingsFile(join(reader.home, '.codex', 'config.toml'));
+  const config = await reader.readText(path, hostReadLimits.settingsFileBytes, { countTowardBudget: false });
   return codexMemoriesSwitch(config?.text ?? '') === true;
 }
 

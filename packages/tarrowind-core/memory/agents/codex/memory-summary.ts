@@ -1,12 +1,13 @@
 /** Codex's memory_summary.md: general sections, and under "What's in memory" one for each repository. */
+import { looksAbsolutePath } from '../../host-files/display-paths.ts';
 import { headingOf, linesOf } from '../../host-files/markdown-text.ts';
-import { foldersMeant } from './task-groups.ts';
+import { withoutTrailing } from '../../host-files/text-identity.ts';
 
 export interface SummarySection {
   heading: string;
   body: string;
-  /** None for a general section. It has no folders where the heading is a name of Codex's own. */
-  repository: { folders: string[]; older: boolean } | undefined;
+  /** None for a general section. It has no paths where the heading calls it by a name. */
+  repository: { paths: string[]; older: boolean } | undefined;
 }
 
 export function parseMemorySummary(text: string): SummarySection[] {
@@ -28,7 +29,8 @@ export function parseMemorySummary(text: string): SummarySection[] {
       open = level === 2 && !inRepositories ? begin(heading) : undefined;
     } else if (inRepositories && (level === 3 || (level === 4 && older))) {
       if (level === 3) older = /^older memory topics$/i.test(heading);
-      open = begin(heading, { folders: foldersMeant(`cwd=${heading}`), older });
+      const paths = looksAbsolutePath(heading) ? heading.split(/ \+ (?=[~/])/) : [];
+      open = begin(heading, { paths: paths.map((path) => withoutTrailing(path, '/\\')), older });
     } else if (open) {
       open.body += `${line}\n`;
     }

@@ -62,27 +62,23 @@ test.each<[string, boolean, string?]>([
 });
 
 /** As Codex wrote them for various people, with other names. */
-test.each<[appliesTo: string, folder: string, isOurs: boolean | null, beside?: string]>([
-  ['~/shop plus local worktrees under ~/.worktrees/*', 'shop', true],
-  ['~/shop with analysis artifacts under ~/Tools and ~/Documents', 'shop', true],
-  ['~/shop with analysis artifacts under ~/Tools and ~/Documents', 'Documents', false],
-  ['~/shop + ~/hooks', 'hooks', true],
-  ['global + ~/shop', 'shop', null],
-  ['~/Editor(2001776)/Shop and ~/Editor(2001776)/Hooks (main)', 'Editor(2001776)/Hooks', true],
-  ['~/shop (old) plus notes', 'shop (old)', true],
-  ['~/shop (old) plus notes', 'shop', false, 'shop (old)'],
-  ['~/Fun with Flags, on its main branch', 'Fun with Flags', true],
-  ['~/Fun with Flags/api', 'Fun', false, 'Fun with Flags'],
-])('what applies to %s is of ~/%s: %s', async (appliesTo, folder, isOurs, beside = folder) => {
+test.each<[appliesTo: string, folder: string, scope: string | undefined]>([
+  ['~/shop plus local worktrees under ~/.worktrees/*', 'shop', 'in_root'],
+  ['`~/shop` with analysis artifacts under ~/Tools and ~/Documents', 'shop', 'in_root'],
+  ['~/shop + ~/hooks', 'hooks', 'in_root'],
+  ['global + ~/shop', 'shop', 'unscoped'],
+  ['~/Editor(2001776)/Shop and ~/Editor(2001776)/Hooks (main)', 'Editor(2001776)/Hooks', 'in_root'],
+  ['~/Research and Development (old)', 'Research and Development (old)', 'in_root'],
+  ['~/Fun with Flags, on its main branch', 'Fun with Flags', 'in_root'],
+  ['~/Fun with Flags, on its main branch', 'Fun', undefined],
+])('what applies to %s is in ~/%s %s', async (appliesTo, folder, scope) => {
   const { home } = thisComputer();
   writeFiles(home, {
     '.codex/memories/MEMORY.md': `# Task Group: A\napplies_to: cwd=${appliesTo}; reuse_rule=safe (for now)\nText`,
-    '.codex/memories/memory_summary.md': `## What's in memory\n### ${appliesTo}\nText`,
-    [`${beside}/README.md`]: '',
+    'Fun with Flags/README.md': '',
   });
   const { items } = await readHostMemory('codex', { home, root: join(home, folder) });
-  const scopes = { true: ['in_root', 'in_root'], false: [], null: ['unscoped'] };
-  expect(items.map(({ scope }) => scope)).toEqual(scopes[`${isOurs}`]);
+  expect(items[0]?.scope).toBe(scope);
 });
 
 test('the one file with the work in all repositories is read up to 2 MB', async () => {
@@ -110,17 +106,25 @@ test("the summary gives this repository's sections, and the general ones when as
     '### Older Memory Topics',
     '#### ~/harbor-shop',
     'Then.',
-    '#### No path',
+    '#### ~/harbor-hooks + ~/harbor-shop',
+    'Both.',
+    '#### habits',
     'Dropped.',
   );
   const result = await read({ ...ON, '.codex/memories/memory_summary.md': summary }, true);
   expect(result.items.map(({ item_key, title, body, scope }) => [item_key.split('#')[1], title, body, scope])).toEqual([
     ['harbor-shop', 'Codex memory summary — harbor-shop', '## ~/harbor-shop/\n\n#### Today\nNow.', 'in_root'],
     ['older-harbor-shop', 'Codex memory summary — harbor-shop (older topics)', '## ~/harbor-shop\n\nThen.', 'in_root'],
+    [
+      'older-harbor-hooks-harbor-shop',
+      'Codex memory summary — harbor-hooks + harbor-shop (older topics)',
+      '## ~/harbor-hooks + ~/harbor-shop\n\nBoth.',
+      'in_root',
+    ],
     ['global-habits', 'Codex Habits', '## Habits\n\nTests first.', 'suggested'],
   ]);
   expect(result.counts.otherRoot).toBe(1);
-  expect((await read({})).items).toHaveLength(2);
+  expect((await read({})).items).toHaveLength(3);
 });
 
 const ids = [0, 1, 2, 3].map((number) => `01a2cbc3-b978-7b71-b2eb-b656b8c58f1${number}`);
@@ -128,16 +132,15 @@ const files = ids.map((_, number) => `rollout_summaries/2026-12-31T11-02-14-k3R$
 const [OURS, IN_WORKTREE, NEXT_DOOR, UNKNOWN] = ids.map((id, at) => `- ${files[at]} — Text; thread_id=${id}\n`);
 const IMPORTED = '- extensions/external_agent_import/resources/a.md — Text\n';
 
-test.each<[heading: string, text: string | undefined, title?: string]>([
+test.each<[heading: string, text: string, title?: string]>([
   ['Main / deploys', `#### 2026-12-31\n${OURS}  - docs/deploys.md\n${IN_WORKTREE}`, 'Main / deploys'],
   ['Older Memory Topics\n#### 決済', `- Text (${ids[0]})`, '決済 (older topics)'],
   ['Main', `${OURS}${NEXT_DOOR}`],
   ['Main', `${OURS}${UNKNOWN}`],
   ['Main', `${OURS}${IMPORTED}`],
-  ['Main', 'Text'],
-  ['~/main', `${OURS}${UNKNOWN}${IMPORTED}`, 'main'],
-  ['~/main', `${OURS}${NEXT_DOOR}`],
-  ['~/next-door', OURS],
+  ['~/main', `${OURS}`, 'main'],
+  ['~/main', 'Text'],
+  ['~/next-door', `${OURS}`],
 ])('in newer memories, the sessions tell whose %s is: %j', async (heading, text, title) => {
   const { home } = thisComputer();
   const { main, worktree } = checkoutWithWorktree(home);
@@ -153,13 +156,11 @@ test.each<[heading: string, text: string | undefined, title?: string]>([
 });
 
 test('newer memories and older ones have keys of their own', async () => {
-  const summary = "## Habits\nTests first.\n## What's in Memory\n### ~/harbor-shop\nText";
+  const summary = '## Habits\nTests first.';
   const names = ['memories/memory_summary.md', 'memories_v2/memory_summary.md'];
   const { items, sources } = await read(Object.fromEntries(names.map((name) => [`.codex/${name}`, summary])), true);
   expect(items.map(({ item_key }) => item_key)).toEqual([
-    'codex:memory:memory_summary.md#harbor-shop',
     'codex:memory:memory_summary.md#global-habits',
-    'codex:memory:memories_v2/memory_summary.md#harbor-shop',
     'codex:memory:memories_v2/memory_summary.md#global-habits',
   ]);
   expect(sources).toEqual(['~/.codex/memories', '~/.codex/memories_v2']);

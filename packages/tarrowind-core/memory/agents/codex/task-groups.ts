@@ -7,13 +7,14 @@ import { withoutTrailing } from '../../host-files/text-identity.ts';
 const APPLIES_TO = /^\s*applies_to:/i;
 const BOOKKEEPING = /^(rollout_summary_files|keywords)$/i;
 const DEEPEST_REMARK = 8;
-const MOST_ENDS = 8;
 
 export interface TaskGroup {
   title: string;
   body: string;
   /** Absolute; none when the group names no folder. */
   paths: string[];
+  /** What names them, as it stands: a folder may be called "Research and Development (old)". */
+  cwd: string;
 }
 
 /** It holds the work in all repositories, so there may be megabytes of it. */
@@ -37,38 +38,18 @@ export async function parseTaskGroups(text: string): Promise<TaskGroup[]> {
       .join('\n')
       .replace(/\n{3,}/g, '\n\n')
       .trim(),
-    paths: foldersMeant(appliesTo),
+    paths: parseAppliesTo(appliesTo),
+    cwd: /\bcwd=([^;]*)/.exec(appliesTo)?.[1]?.trim() ?? '',
   }));
 }
 
-/**
- * The folders that a line may mean. The first one's name can have in it what else would end it, as in "/a/Fun with Flags",
- * so it counts up to each of these ends.
- */
-export function foldersMeant(line: string): string[] {
-  const text = cwdOf(line);
-  const ends = text.matchAll(/,|\s(?=\(|(?:and|plus|with|\+)\s)/g).take(MOST_ENDS);
-  const readings = [text, ...ends.map(({ index }) => text.slice(0, index))];
-  return [...parseAppliesTo(line), ...readings.filter(looksAbsolutePath)];
-}
-
-/** @example parseAppliesTo('applies_to: cwd=/a/b (main), /c/d plus notes; reuse_rule=…') // ['/a/b', '/c/d'] */
+/** @example parseAppliesTo('applies_to: cwd=/a/b (main), /c/d; reuse_rule=…') // ['/a/b', '/c/d'] */
 export function parseAppliesTo(line: string): string[] {
-  const foldersIn = (part: string) => {
-    const [first = [], ...more] = part.split(/\s(?:plus|with|\+)\s/).map((words) => words.split(/\sand\s/).map(asPath));
-    // "/a + /b" names both, but "/a with notes in /b and /c" only the first, and "global + /a" none.
-    const others = first.some(looksAbsolutePath) ? more.filter(([name = '']) => looksAbsolutePath(name)) : [];
-    return [...first, ...others.flat()];
-  };
-  return withoutRemarks(cwdOf(line)).split(',').flatMap(foldersIn).filter(looksAbsolutePath);
-}
-
-function asPath(name: string): string {
-  return withoutTrailing(name.trim().replace(/^["'`]|["'`]$/g, ''), '/\\');
-}
-
-function cwdOf(line: string): string {
-  return upToSemicolon(/(?:^|[\s;])cwd=(.*)/.exec(line.replace(APPLIES_TO, ''))?.[1] ?? '').trim();
+  const value = /(?:^|[\s;])cwd=(.*)/.exec(line.replace(APPLIES_TO, ''))?.[1] ?? '';
+  return withoutRemarks(upToSemicolon(value))
+    .split(/\sand\s|,/)
+    .map((part) => withoutTrailing(part.trim().replace(/^["'`]|["'`]$/g, ''), '/\\'))
+    .filter(looksAbsolutePath);
 }
 
 /** One inside parentheses ends nothing. */
@@ -81,9 +62,9 @@ function upToSemicolon(text: string): string {
   return text;
 }
 
-/** Brackets that follow no blank are part of a name. */
+/** What stands before a slash is part of a name. */
 function withoutRemarks(text: string): string {
   let rest = text;
-  for (let round = 0; round < DEEPEST_REMARK; round++) rest = rest.replace(/(?<!\S)\((?:[^()]|\([^()]*\))*\)/g, ' ');
+  for (let round = 0; round < DEEPEST_REMARK; round++) rest = rest.replace(/\([^()]*\)(?![\\/])/g, ' ');
   return rest;
 }

@@ -6,7 +6,10 @@ import { googleGemini } from './protocols/google-gemini.ts';
 const SIDE = 64;
 const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 
-const Request = z.object({ contents: z.tuple([z.object({ parts: z.tuple([z.object({ text: z.string() })]) })]) });
+const Request = z.object({
+  contents: z.tuple([z.object({ parts: z.tuple([z.object({ text: z.string() })]) })]),
+  store: z.literal(false),
+});
 
 /**
  * The answer of an image model: a small PNG in a colour taken from the prompt.
@@ -14,7 +17,7 @@ const Request = z.object({ contents: z.tuple([z.object({ parts: z.tuple([z.objec
  */
 export async function generateImage({ body, signal }: Call): Promise<Reply> {
   const prompt = Request.safeParse(body).data?.contents[0].parts[0].text;
-  if (prompt === undefined) return json(googleGemini.errorBody(400, 'One text is expected.'), 400);
+  if (prompt === undefined) return json(googleGemini.errorBody(400, 'One text and `store: false` are expected.'), 400);
   if (prompt.includes('never answer')) await new Promise((hungUp) => signal.addEventListener('abort', hungUp));
   if (prompt.includes('forbidden')) return json({ promptFeedback: { blockReason: 'PROHIBITED_CONTENT' } });
   const inlineData = { mimeType: 'image/png', data: png(crc32(prompt)).toString('base64') };

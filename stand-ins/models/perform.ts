@@ -2,20 +2,38 @@
 import { once } from 'node:events';
 import { setImmediate as letOthersRun, setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { type Call, type Reply as HttpReply, json } from '../service/http/route.ts';
 import { type Asked, checkCallsAreAnswered, sceneOf } from './conversation.ts';
 import { plan } from './plan.ts';
 import type { Frame, Protocol } from './protocols/protocol.ts';
-import type { Play, Reply } from './reply.ts';
+import type { Play, Refused, Reply } from './reply.ts';
 
 const WRITE_LENGTH = 16_384;
 
-const UNSUPPORTED = {
-  include: [400, 'Encrypted content is not supported with this model.'],
-  stream_options: [422, 'Extra inputs are not permitted'],
-  max_tokens: [400, "Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead."],
-} as const;
+type IsRefused = (body: Record<string, unknown>, asked: Asked) => boolean;
+
+/** By the member that they name: what single hosts refuse, and in which words. */
+const REFUSALS: Record<Refused, [status: number, message: string, isRefused: IsRefused]> = {
+  include: [400, 'Encrypted content is not supported with this model.', (body) => 'include' in body],
+  stream_options: [422, 'Extra inputs are not permitted', (body) => 'stream_options' in body],
+  max_tokens: [
+    400,
+    "Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead.",
+    (body) => 'max_tokens' in body,
+  ],
+  reasoning_effort: [
+    400,
+    "Function tools with reasoning_effort are not supported. Use /v1/responses or set reasoning_effort to 'none'.",
+    ({ reasoning_effort }, { tools }) => tools.length > 0 && reasoning_effort !== 'none',
+  ],
+  reasoning_content: [
+    400,
+    'The `reasoning_content` in the thinking mode must be passed back to the API.',
+    (_, { tools, messages }) =>
+      tools.length > 0 && messages.some(({ role, thinking }) => role === 'assistant' && !thinking),
+  ],
+};
 
 export async function perform(
   protocol: Protocol,
@@ -36,18 +54,14 @@ export async function perform(
 
   const scene = sceneOf(asked);
   const reply = await play(scene);
-  const { headersAfterMs, redirect, status, unsupported } = reply.fault ?? {};
+  const { headersAfterMs, redirect, status, refused = [] } = reply.fault ?? {};
   if (headersAfterMs) await sleep(headersAfterMs, undefined, { signal: call.signal });
   if (redirect) return { status: 307, headers: { location: redirect }, body: '' };
   if (status) return refuse(status, 'As the play asks.');
-  if (
-    unsupported &&
-    protocol.optionalMembers?.includes(unsupported) &&
-    isRecord(call.body) &&
-    unsupported in call.body
-  ) {
-    const [refusal, message] = UNSUPPORTED[unsupported];
-    return refuse(refusal, message, unsupported);
+  for (const member of refused) {
+    const [refusal, message, isRefused] = REFUSALS[member];
+    if (protocol.refused?.includes(member) && isRefused(fieldsOf(call.body), asked))
+      return refuse(refusal, message, member);
   }
 
   const body = stream(protocol, protocol.frames(plan(scene, reply, call.bytes.length)), reply, call.signal);

@@ -38,6 +38,7 @@ export type Habit =
   | 'signed'
   // Responses
   | 'empty-output'
+  | 'no-index'
   // Anthropic
   | 'empty-first-text'
   | 'null-counts'
@@ -46,11 +47,14 @@ export type Habit =
   | 'call-ids'
   | 'empty-last-part';
 
+/** The members for which single hosts refuse a request. */
+export type Refused = 'include' | 'stream_options' | 'max_tokens' | 'reasoning_effort' | 'reasoning_content';
+
 export interface Fault {
   /** Answers with this status and an error in the protocol's form. */
   status?: number;
-  /** Refuses, naming it, a request that has this member. */
-  unsupported?: 'include' | 'stream_options' | 'max_tokens';
+  /** Refuses a request for the first of these that is not as the host wants it, and names only that. */
+  refused?: Refused[];
   redirect?: string;
   headersAfterMs?: number;
   /** After the first piece of text: a broken connection, nothing more, an error event, no JSON, or an early end. */

@@ -67,6 +67,7 @@ test.each<[WireProtocol, RegExp, string]>([
   ['openai-responses', /"max_output_tokens":1000/, '"max_output_tokens":15'],
   ['google-gemini', /,"thoughtSignature":"\w+"/, ''],
   ['google-gemini', /parametersJsonSchema/, 'parameters'],
+  ['google-gemini', /"store":false,/, ''],
   ['openai-chat', /"reasoning_content":".*?",/, ''],
   ['openai-chat', /"tool_call_id":"/, '$&x'],
 ])('%s refuses a request with %s changed', async (protocol, pattern, replacement) => {

@@ -102,15 +102,19 @@ test('what was sent and chosen stays so in later windows, and a hundred newer ta
   await second.getByLabel('Run this agent with').selectOption('local');
   await press(second, 'Set up local model');
   await approveAddress(oldServer);
-  await saveModel('says-hello');
+  await saveModel('wants-all-reasoning-back');
   await press(second, 'Back to Vextal Agent');
   await press(second, 'Save agent');
   await press(second, 'Open Ben tasks');
   await sendTask(second, 'Greet me.');
   await taskIs(second, 'Completed');
+  await press(second, 'Continue conversation');
+  await sendTask(second, 'Greet Ann too.');
+  await expect.poll(() => second.getByRole('article').count()).toBe(2);
+  await taskIs(second, 'Completed');
 
   await press(second, 'Models');
-  await press(second, 'Edit LM Studio · says-hello');
+  await press(second, 'Edit LM Studio · wants-all-reasoning-back');
   await second.getByText('Connection details').click();
   await second.getByLabel('Server address').fill(`${newServer.url}/v1`);
   await press(second, 'Save model');
@@ -132,8 +136,8 @@ test('what was sent and chosen stays so in later windows, and a hundred newer ta
   await press(second, 'New task');
   await sendTask(second, 'Greet me again.');
   await taskIs(second, 'Completed');
-  const asked = [oldServer, newServer].map((server) => server.asked.map(({ model }) => model));
-  expect(asked).toEqual([['says-hello'], ['repeats-the-task']]);
+  const asked = [oldServer, newServer].map((server) => [...new Set(server.asked.map(({ model }) => model))]);
+  expect(asked).toEqual([['wants-all-reasoning-back'], ['repeats-the-task']]);
 
   await closeWindow(second);
   const [ann, ben] = (await listed()).agents.map(({ id: agentId }) => ({ cwd, agentId }));

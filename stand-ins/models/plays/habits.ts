@@ -41,19 +41,23 @@ export const habitPlays: Record<string, Play> = {
   'stops-plainly-after-calls': callsOnce({ habits: ['plain-stop'] }),
   // Servers that follow OpenAI's Responses
   'lists-nothing-at-its-end': callsOnce({ habits: ['empty-output'] }),
+  // llama.cpp
+  'counts-no-items': callsOnce({ habits: ['no-index'] }),
   // DeepSeek
   'wants-its-reasoning-back': callsOnce({ thinking: 'I should look at both.' }),
+  'wants-all-reasoning-back': says({ fault: { refused: ['reasoning_content'] } }),
   // Perplexity, GPUStack
   'omits-the-end-mark': says({ habits: ['no-end-mark'] }),
   // Mistral
   'sends-content-as-a-list': says({ thinking: 'Is it?', habits: ['content-as-list'] }),
   'calls-without-index': callsOnce({ habits: ['calls-without-index'] }),
-  'refuses-stream-options': says({ fault: { unsupported: 'stream_options' } }),
+  'refuses-stream-options': says({ fault: { refused: ['stream_options'] } }),
   // Groq, Ollama
   'sends-null-arguments': callsOnce({ calls: [{ name: 'look' }], habits: ['null-arguments'] }),
   'sends-whole-calls': callsOnce({ habits: ['whole-calls'] }),
   'counts-every-call-as-the-first': callsOnce({ habits: ['one-index'] }),
   // OpenAI
-  'refuses-include': says({ fault: { unsupported: 'include' } }),
-  'refuses-max-tokens': says({ fault: { unsupported: 'max_tokens' } }),
+  'refuses-include': says({ fault: { refused: ['include'] } }),
+  'refuses-max-tokens': says({ fault: { refused: ['max_tokens'] } }),
+  'refuses-tools-with-reasoning': says({ fault: { refused: ['max_tokens', 'reasoning_effort'] } }),
 };

@@ -29,6 +29,8 @@ const Request = z.strictObject({
   systemInstruction: z.object({ parts: z.array(z.object({ text: z.string() })) }).optional(),
   generationConfig: z.object({ maxOutputTokens: z.int().positive() }),
   tools: z.array(z.object({ functionDeclarations: z.array(Declaration) })).default([]),
+  // Google itself would answer, and keep the request.
+  store: z.literal(false),
 });
 
 const PATH = /\/models\/([^/]+):streamGenerateContent$/;

@@ -58,7 +58,7 @@ const FINISH_REASONS = { complete: 'stop', tool_calls: 'tool_calls', length: 'le
 export const openaiChat: Protocol = {
   path: /\/chat\/completions$/,
   lineEnd: '\n',
-  optionalMembers: ['stream_options', 'max_tokens'],
+  refused: ['stream_options', 'max_tokens', 'reasoning_effort', 'reasoning_content'],
 
   read({ body }) {
     const request = takenByAll(Request.parse(body), REFUSALS);

@@ -40,7 +40,7 @@ function isOfReply(item: z.output<typeof Item> | undefined): boolean {
 export const openaiResponses: Protocol = {
   path: /\/responses$/,
   lineEnd: '\n',
-  optionalMembers: ['include'],
+  refused: ['include'],
 
   read({ body }) {
     const { model, input, tools, max_output_tokens } = takenByAll(Request.parse(body), REFUSALS);
@@ -75,7 +75,7 @@ export const openaiResponses: Protocol = {
       frames.push(namedFrame(`response.${type}`, { sequence_number: frames.length, ...rest }, isText));
     /** An item between its "added", in which `blank` hides what is still to come, and its "done". */
     const sendItem = (item: { id: string }, blank: object, sendDeltas: (place: object) => void) => {
-      const output_index = output.length;
+      const output_index = habits.includes('no-index') ? undefined : output.length;
       send('output_item.added', { output_index, item: { ...item, ...blank } });
       sendDeltas({ item_id: item.id, output_index });
       send('output_item.done', { output_index, item });

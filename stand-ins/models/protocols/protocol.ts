@@ -1,6 +1,7 @@
 import type { Call } from '../../service/http/route.ts';
 import type { Asked } from '../conversation.ts';
 import type { Planned } from '../plan.ts';
+import type { Refused } from '../reply.ts';
 
 /** One server-sent event, without its closing blank line. */
 export interface Frame {
@@ -13,8 +14,8 @@ export interface Protocol {
   /** The paths of its model calls. */
   path: RegExp;
   lineEnd: '\n' | '\r\n';
-  /** The members of a request that some of its providers refuse. */
-  optionalMembers?: string[];
+  /** The members for which some of its hosts refuse a request. */
+  refused?: Refused[];
   /** Throws where a real provider answers 400. */
   read(call: Call): Asked;
   frames(reply: Planned): Frame[];

@@ -4,6 +4,7 @@ import { countOrNull, fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { googleGemini } from '../providers/protocols/google-gemini.ts';
+import { postWithRemedies } from '../providers/remedies.ts';
 import { type CheckedImage, generationFailure, validateGeneratedImage } from './image-checks.ts';
 
 export interface ImageUsage {
@@ -55,16 +56,21 @@ export async function requestGeminiImage(order: ImageOrder): Promise<GeneratedIm
 }
 
 async function send({ baseUrl, model, prompt, key, signal }: ImageOrder): Promise<unknown> {
-  const reply = await serviceFetch(geminiImageUrl(baseUrl, model), {
-    method: 'POST',
-    redirect: 'error',
-    signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
-    headers: { 'content-type': 'application/json', ...googleGemini.headers(key) },
-    body: JSON.stringify({
-      contents: [{ role: 'user', parts: [{ text: prompt }] }],
-      generationConfig: { responseModalities: ['IMAGE'], candidateCount: 1, maxOutputTokens: MAX_OUTPUT_TOKENS },
+  const limited = AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]);
+  const request = {
+    contents: [{ role: 'user', parts: [{ text: prompt }] }],
+    generationConfig: { responseModalities: ['IMAGE'], candidateCount: 1, maxOutputTokens: MAX_OUTPUT_TOKENS },
+    store: false,
+  };
+  const reply = await postWithRemedies(request, googleGemini.remedies, limited, (body) =>
+    serviceFetch(geminiImageUrl(baseUrl, model), {
+      method: 'POST',
+      redirect: 'error',
+      signal: limited,
+      headers: { 'content-type': 'application/json', ...googleGemini.headers(key) },
+      body: JSON.stringify(body),
     }),
-  });
+  );
   if (!reply.ok || Number(reply.headers.get('content-length')) > MAX_REPLY_BYTES) {
     await reply.body?.cancel();
     throw generationFailure();

@@ -146,6 +146,22 @@ test('a reply with anything but one finished image needs review', async () => {
   expect(models.requests).toHaveLength(1);
 });
 
+test('Google is told to keep nothing, until it says that it does not know how', async () => {
+  const { models, prepare } = await setUp();
+  const refusal = (message: string) => reply(400, { error: { code: 400, message, status: 'INVALID_ARGUMENT' } });
+  const provider = await recordingService(
+    refusal('The prompt is too long.'),
+    refusal('Invalid JSON payload received. Unknown name "store": Cannot find field.'),
+    reply(200),
+  );
+  await leadToModels({ providers: { ...models, port: Number(provider.host.split(':')[1]) } });
+  for (const image of [await prepare(), await prepare()]) {
+    await image.generate();
+    await image.reaches('attention');
+  }
+  expect(provider.requests.map(({ body }) => (body as { store?: boolean }).store)).toEqual([false, false, undefined]);
+});
+
 test('a full store makes room by dropping a saved image, and never any other', async () => {
   const { prepare } = await setUp();
   const [unsaved, saved] = [await prepare(), await prepare()];

@@ -99,6 +99,7 @@ describe.each(PROTOCOLS)('%s', (protocol) => {
       'counts-every-call-as-the-first',
       'stops-plainly-after-calls',
       'lists-nothing-at-its-end',
+      'counts-no-items',
       'begins-with-an-empty-text',
       'signs-its-calls',
     ].map((play): [string, string[]] => [play, ['{"at":"a"}', '{"at":"b"}']]),
@@ -172,6 +173,47 @@ describe('a request that is refused for one of its members', () => {
     expect(models.requests[1]!.body).toMatchObject(kept);
   });
 
+  test('OpenAI names one member at a time, and takes tools over Chat Completions only without reasoning', async () => {
+    const { ask, models } = await setUp('openai-chat');
+    expect((await ask('refuses-tools-with-reasoning')).text).toBe('All is well.');
+    expect(models.requests).toHaveLength(3);
+    expect(models.requests[2]!.body).toMatchObject({ max_completion_tokens: 1000, reasoning_effort: 'none' });
+  });
+
+  test('DeepSeek gets a space for the reasoning that an earlier answer lacks, and only there', async () => {
+    const { stream, models } = await setUp('openai-chat');
+    const answers = ['Hm.', '', undefined].map((reasoning_content): ConversationMessage => {
+      const continuation = { protocol: 'openai-chat', value: { reasoning_content } } as const;
+      return { role: 'assistant', content: 'One.', continuation };
+    });
+    const conversation = [...answers.flatMap((answer) => [...TASK, answer]), ...TASK];
+    expect((await replyOf(stream('wants-all-reasoning-back', {}, conversation))).text).toBe('All is well.');
+    const reasoning = models.requests.map(({ body }) =>
+      (body as { messages: { reasoning_content?: string }[] }).messages.map((message) => message.reasoning_content),
+    );
+    expect(reasoning.map((all) => all.filter((one) => one !== undefined))).toEqual([
+      ['Hm.', ''],
+      ['Hm.', ' ', ' '],
+    ]);
+  });
+
+  test('a call that is cancelled while its refusal arrives is not sent again', async () => {
+    const caller = new AbortController();
+    async function* body() {
+      yield Buffer.from('Unknown parameter: stream_options');
+      caller.abort();
+    }
+    const fetch = vi.fn(async () => ({
+      ok: false,
+      status: 400,
+      body: Object.assign(body(), { cancel: async () => {} }),
+    }));
+    const { adapter } = cannedAdapter('openai-chat', [], { fetch });
+    const options = callOptions('openai-chat', 'm', { signal: caller.signal });
+    await expect(replyOf(adapter.stream(TASK, [], options))).rejects.toMatchObject(CANCELLED);
+    expect(fetch).toHaveBeenCalledTimes(1);
+  });
+
   test.each([
     ['openai-chat', 400, 'Unknown parameter: stream_options', 2],
     ['openai-chat', 422, '1 validation error for Request\nstream_options\n  Extra inputs are not permitted', 2],
@@ -183,7 +225,15 @@ describe('a request that is refused for one of its members', () => {
     ['openai-chat', 500, 'Unknown parameter: stream_options', 1],
     ['openai-chat', 400, 'The prompt is too long.', 1],
     ['openai-chat', 400, 'Invalid max_tokens value, the valid range of max_tokens is [1, 8192]', 1],
+    ['openai-chat', 400, 'Unknown parameter: top_k. Known are tools, reasoning_effort, temperature', 1],
+    ['openai-chat', 400, "property 'reasoning_content' is unsupported", 1],
     ['openai-responses', 400, 'The input must include a message.', 1],
+    ['google-gemini', 400, 'Invalid JSON payload received. Unknown name "store": Cannot find field.', 2],
+    ['google-gemini', 400, 'store is not supported by this platform', 2],
+    ['google-gemini', 400, '{"fieldViolations":[{"field":"store"}]}', 2],
+    ['google-gemini', 500, 'Unknown name "store": Cannot find field.', 1],
+    ['google-gemini', 400, 'Unknown name "store" at \'tools[0].function_declarations[0]\': Cannot find field.', 1],
+    ['google-gemini', 400, 'An unknown error: the file was not found in the store. Got {"store": false}', 1],
     ['anthropic-messages', 400, 'max_tokens: not supported', 1],
   ] as const)('%s, %i "%s": fails after %i', async (protocol, status, message, requests) => {
     const fetch = vi.fn(async () => responseOf([JSON.stringify({ error: { message } })], status));

@@ -8,7 +8,6 @@ import { providerBases } from '@tarrowind/shared/build-settings.ts';
 import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { fieldsOf, isFilled, isRecord } from '@tarrowind/shared/json.ts';
 import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
-import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { z } from 'zod';
 import { baseAddress, isBareWebAddress } from './base-address.ts';
@@ -28,12 +27,12 @@ import { protocols } from './protocols/all-protocols.ts';
 import type { ModelCall, Protocol } from './protocols/protocol.ts';
 import { AgentProviderError, failedResponse, providerFailure } from './provider-error.ts';
 import { isProviderKey } from './provider-key.ts';
+import { postWithRemedies } from './remedies.ts';
 import { discard, readServerSentEvents, type SseEvent } from './server-sent-events.ts';
 import type { StreamAccumulator, WireObject } from './stream-accumulator.ts';
 
 const MIB = 1024 * 1024;
 const MAX_REQUEST_BYTES = 16 * MIB;
-const MAX_REFUSAL_BYTES = 16 * 1024;
 /** Hosted models may think for minutes before a word, and a model on somebody's own machine reads a long prompt so. */
 const LONGEST_SILENCE_MS = 600_000;
 
@@ -65,13 +64,6 @@ type AdapterSettings = z.output<typeof Settings> & {
   apiKey: ProviderAdapterOptions['apiKey'];
   fetch: NonNullable<ProviderAdapterOptions['fetch']>;
 };
-
-/** An escape of JSON would join the word after it. A gateway quotes its provider's JSON, so they may be doubled. */
-function refusalWords(body: Buffer): string {
-  return `${body}`.replace(/\\{1,8}(?:u([0-9a-fA-F]{4})|[nrt])/g, (_, code?: string) =>
-    code ? String.fromCharCode(Number.parseInt(code, 16)) : ' ',
-  );
-}
 
 /**
  * llama.cpp makes a grammar of the schema, and refuses one with a long text. So each text's limit is told in words: the
@@ -154,7 +146,7 @@ class Adapter implements ProviderAdapter {
     );
   }
 
-  /** The body of a successful response. Only a refused request, which costs nothing, is ever sent a second time. */
+  /** The body of a successful response. Only a refused request is ever sent again. */
   async #open(call: ModelCall, clock: CallClock): Promise<NonNullable<ModelResponse['body']>> {
     const { apiKey } = this.#settings;
     clock.signal.throwIfAborted();
@@ -163,12 +155,8 @@ class Adapter implements ProviderAdapter {
     // No provider could accept what no header can hold.
     if (key && !isProviderKey(key)) throw failedResponse(401);
     const { url, body } = this.#buildProviderRequest(call);
-    let response = await this.#post(url, key, body, clock);
-    if (this.#protocol.afterRefusal && (response.status === 400 || response.status === 422)) {
-      const reading = readBodyUpTo(response, MAX_REFUSAL_BYTES).then(refusalWords, () => '');
-      const plainer = this.#protocol.afterRefusal(body, await unlessAborted(reading, clock.signal));
-      if (plainer) response = await this.#post(url, key, plainer, clock);
-    }
+    const post = (request: WireObject) => this.#post(url, key, request, clock);
+    const response = await postWithRemedies(body, this.#protocol.remedies, clock.signal, post);
     if (response.ok && response.body) return response.body;
     discard(response.body);
     throw failedResponse(response.status);

@@ -45,6 +45,8 @@ export const anthropicMessages: Protocol = {
     };
     return { path: 'messages', body };
   },
+  // A credit-funded call speaks it too, and must never be sent twice.
+  remedies: [],
   accumulator: () => new AnthropicAccumulator(),
 };
 

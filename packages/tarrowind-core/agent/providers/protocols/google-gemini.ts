@@ -21,6 +21,10 @@ const STOP_REASONS = new Map<unknown, StopReason>([
   ...REFUSALS.map((reason) => [reason, 'refused'] as const),
 ]);
 
+/** The member of the request, and no other of that name. */
+const NAMES_STORE =
+  /(\b(unknown|unsupported|unrecogni[sz]ed)\b[^"'`]{0,40}["'`]|\bfield\W+)store\b(?!\W+at\b)|\bstore\W+(\w+\W+)?(is not supported|extra inputs)/i;
+
 export const googleGemini: Protocol = {
   headers: (key) => (key ? { 'x-goog-api-key': key } : {}),
   // Unasked, it lists only the first 50.
@@ -39,10 +43,14 @@ export const googleGemini: Protocol = {
       contents: toGeminiContents(messages),
       ...(text && { systemInstruction: { parts: [{ text }] } }),
       generationConfig: { maxOutputTokens, candidateCount: 1 },
+      // Google keeps the requests of newer projects, unless each says this.
+      store: false,
       ...(tools.length > 0 && { tools: [{ functionDeclarations }] }),
     };
     return { path: `models/${encodeURIComponent(model.model)}:streamGenerateContent?alt=sse`, body };
   },
+  // Google's platform for companies may not know it.
+  remedies: [[NAMES_STORE, ({ store: _, ...rest }) => rest]],
   accumulator: (invocationId) => new GeminiAccumulator(invocationId),
 };
 

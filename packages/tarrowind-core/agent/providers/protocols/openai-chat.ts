@@ -21,9 +21,9 @@ const STOP_REASONS = new Map<unknown, StopReason>([
   ['model_length', 'length'],
 ]);
 
-/** Such a refusal is about the number. Under a name that the server passes over, the reply would have no limit at all. */
-const LIMIT_IS_TOO_HIGH =
-  /too (large|big|high)|\b(range|between|maximum|at most|exceed)|(less|greater|larger) than|[<>]=/i;
+/** But not its number: under a name that the server passes over, the reply would have no limit at all. */
+const NAMES_MAX_TOKENS =
+  /^(?!.*(too (large|big|high)|\b(range|between|maximum|at most|exceed)|(less|greater|larger) than|[<>]=)).*\bmax_tokens\b/is;
 
 export const openaiChat: Protocol = {
   headers: bearerToken,
@@ -46,16 +46,13 @@ export const openaiChat: Protocol = {
     };
     return { path: 'chat/completions', body };
   },
-  afterRefusal({ stream_options, max_tokens, ...rest }, refusal) {
-    const refusesOptions = /\bstream_options\b/.test(refusal);
-    const refusesLimit = /\bmax_tokens\b/.test(refusal) && !LIMIT_IS_TOO_HIGH.test(refusal);
-    if (!refusesOptions && !refusesLimit) return undefined;
-    return {
-      ...rest,
-      [refusesLimit ? 'max_completion_tokens' : 'max_tokens']: max_tokens,
-      ...(!refusesOptions && { stream_options }),
-    };
-  },
+  remedies: [
+    [/\bstream_options\b/, ({ stream_options: _, ...rest }) => rest],
+    [NAMES_MAX_TOKENS, ({ max_tokens, ...rest }) => ({ ...rest, max_completion_tokens: max_tokens })],
+    [/\breasoning_content\b/, (body) => ({ ...body, messages: objectsOf(body.messages).map(withReasoning) })],
+    // OpenAI's models take tools here only so, or not at all.
+    [/\btools with reasoning|\breasoning_effort to \W*none\b/i, (body) => ({ ...body, reasoning_effort: 'none' })],
+  ],
   accumulator: (invocationId) => new ChatAccumulator(invocationId),
 };
 
@@ -93,6 +90,13 @@ function toChatMessages(messages: readonly ConversationMessage[]): object[] {
     if (calls.length === 0) return { role, content: content || '[No answer.]', ...reasoning };
     return { role, content: content || null, ...reasoning, tool_calls };
   });
+}
+
+/** DeepSeek and Kimi want each earlier answer's. Of a task before this one only the texts are kept. */
+function withReasoning(message: WireObject): WireObject {
+  if (message.role !== 'assistant') return message;
+  // Some of their hosts take an empty text for a missing one.
+  return { ...message, reasoning_content: message.reasoning_content || ' ' };
 }
 
 class ChatAccumulator extends StreamAccumulator {

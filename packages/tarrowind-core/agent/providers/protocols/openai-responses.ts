@@ -9,6 +9,9 @@ import { jsonTextOf, objectsOf, requireIndex, requireObject, textOf } from './re
 const NAMES_INCLUDE =
   /(?<!\b(?:must|should|to|not|please) )\binclude\b|reasoning\.encrypted_content|encrypted.content.{0,20}not supported/i;
 
+/** llama.cpp doesn't say which item these are about. But each is whole once it is done. */
+const IS_UNFINISHED_ITEM = /^response\.(output_item\.added|function_call_arguments\.)/;
+
 export const openaiResponses: Protocol = {
   headers: bearerToken,
   modelList: 'models',
@@ -35,7 +38,7 @@ export const openaiResponses: Protocol = {
     return { path: 'responses', body };
   },
   // Models without reasoning refuse to be asked for it.
-  afterRefusal: ({ include: _, ...rest }, refusal) => (NAMES_INCLUDE.test(refusal) ? rest : undefined),
+  remedies: [[NAMES_INCLUDE, ({ include: _, ...rest }) => rest]],
   accumulator: () => new ResponsesAccumulator(),
 };
 
@@ -69,7 +72,9 @@ class ResponsesAccumulator extends StreamAccumulator {
   }
 
   protected read(event: WireObject, eventName: string): void {
-    switch (event.type ?? eventName) {
+    const type = `${event.type ?? eventName}`;
+    if (event.output_index === undefined && IS_UNFINISHED_ITEM.test(type)) return;
+    switch (type) {
       case 'response.output_text.delta':
         this.say(textOf(event.delta));
         break;
@@ -78,9 +83,11 @@ class ResponsesAccumulator extends StreamAccumulator {
         this.#refused = true;
         break;
       case 'response.output_item.added':
-      case 'response.output_item.done':
-        this.#items.set(requireIndex(event.output_index), requireObject(event.item));
+      case 'response.output_item.done': {
+        const { output_index = this.#items.size, item } = event;
+        this.#items.set(requireIndex(output_index), requireObject(item));
         break;
+      }
       case 'response.function_call_arguments.delta': {
         const index = requireIndex(event.output_index);
         this.#arguments.set(index, textOf(this.#arguments.get(index)) + textOf(event.delta));

@@ -6,6 +6,7 @@ import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import type { ToolCall } from '../../records/model-run.ts';
 import type { ConversationMessage, ToolDefinition } from '../contract.ts';
 import { providerFailure } from '../provider-error.ts';
+import type { Remedy } from '../remedies.ts';
 import type { StreamAccumulator, WireObject } from '../stream-accumulator.ts';
 
 export interface ModelCall {
@@ -27,8 +28,8 @@ export interface Protocol {
   /** The data of the event that ends a reply, where that is no JSON. */
   endMark?: string;
   request(call: ModelCall): { path: string; body: WireObject };
-  /** The body without the members that this refusal names and that can be done without; undefined if there are none. */
-  afterRefusal?(body: WireObject, refusal: string): WireObject | undefined;
+  /** For what only some of its servers refuse. */
+  remedies: readonly Remedy[];
   accumulator(invocationId: string): StreamAccumulator;
 }
 

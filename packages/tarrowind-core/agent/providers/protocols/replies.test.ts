@@ -192,7 +192,8 @@ describe('Responses', () => {
     ['a filter', [end('incomplete', { incomplete_details: { reason: 'content_filter' } })], { stop: 'refused' }],
     ['a failure', [end('failed')], 'provider_error'],
     ['a status against its event', [end('completed', { status: 'failed' })], 'provider_error'],
-    ['an item without an index', [{ ...added, output_index: -1 }], 'provider_error'],
+    ['an item whose index is no number', [{ ...added, output_index: null }], 'provider_error'],
+    ['a piece whose index is no number', [added, { ...piece('{}'), output_index: '2' }], 'provider_error'],
   ]);
 });
 

@@ -84,6 +84,7 @@ test.each<[WireProtocol, string, object, object]>([
       ],
       systemInstruction: { parts: [{ text: 'One.\n\nTwo.' }] },
       generationConfig: { maxOutputTokens: 1000, candidateCount: 1 },
+      store: false,
       tools: [{ functionDeclarations: [{ name, description, parametersJsonSchema: inputSchema }] }],
     },
   ],

@@ -64,8 +64,10 @@ test('a model reads the earlier turns, and a marker that a crash left without it
 });
 
 test.each(PROTOCOLS)('%s: a conversation goes on after an answer, and after a turn without one', async (protocol) => {
-  const thinks: Play = ({ asked }) =>
-    JSON.stringify(asked.messages).includes('Speak') ? { text: 'Yes.' } : { thinking: 'Hm.' };
+  const thinks: Play = ({ asked }) => ({
+    ...(JSON.stringify(asked.messages).includes('Speak') ? { text: 'Yes.' } : { thinking: 'Hm.' }),
+    fault: { refused: ['reasoning_content'] },
+  });
   const { agentPlaying, startTask, ended } = await startModelAgent({ server: { plays: { thinks } } });
   const agent = await agentPlaying('thinks', { protocol });
   const silent = await ended(await startTask(agent, 'Think.'));

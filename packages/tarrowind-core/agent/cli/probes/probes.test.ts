@@ -66,11 +66,10 @@ test.each([
   [hooks({ ...OURS, trustStatus: 'untrusted' }), false],
   [hooks({ ...OURS, pluginId: 'other@vextal' }, { ...OURS, pluginId: null }, TRUSTED), false],
   [hooks({ ...OURS, enabled: false }), false],
-  [{ error: { code: -32600, message: 'Invalid request: unknown variant `hooks/list`' } }, false],
-  [{ error: { code: -32603 } }, undefined],
+  [{ error: { code: -32600, message: 'Invalid request: unknown variant `hooks/list`' } }, 'not said'],
 ])("Codex's hooks %j await an approval: %s", async (reply, awaited) => {
   const codex = { executable: '/bin/sh', commandPrefix: [program(codexScript(reply))] };
-  expect(await awaitsHookApproval(codex)).toBe(awaited);
+  expect(await awaitsHookApproval(codex).catch(() => 'not said')).toBe(awaited);
 });
 
 describe('the Codex reader', () => {

@@ -160,13 +160,14 @@ describe('the inventory', () => {
     const { agents, manager, world } = await engineWithAgents();
     const executable = join(homedir(), 'codex');
     manager.programOf.mockReturnValue({ executable, commandPrefix: [] });
+    const asked = () => readFileSync(join(homedir(), 'asked'), 'utf8').length;
     /** Gives Codex's warning, and how often it has been asked. */
     const look = async (trustStatus: string, script?: string) => {
       const hooks = [{ pluginId: 'vextal@vextal', enabled: true, trustStatus }];
       scriptedProgram(executable, `echo >> asked; ${script ?? codexScript({ result: { data: [{ hooks }] } })}`);
       const warnings = (await agents.inspectIntegrations()).map((agent) => agent.inspectionWarning && agent.sentence);
       expect(warnings.toSpliced(1, 1)).toEqual([undefined, undefined, undefined]);
-      return [warnings[1], readFileSync(join(homedir(), 'asked'), 'utf8').length];
+      return [warnings[1], asked()];
     };
     const unapproved = agentFailures.codex.hooksUnapproved;
     expect([await look('trusted'), await look('modified')]).toEqual(Array(2).fill([undefined, 1]));
@@ -182,11 +183,15 @@ describe('the inventory', () => {
 
     world.agent = { vextalVersion: '1.2.0' };
     holdTime();
-    const held = look('silent', 'exec sleep 60');
+    const held = [1, 2].map(() => look('silent', 'exec sleep 60'));
+    await expect.poll(asked).toBe(5);
     await vi.advanceTimersByTimeAsync(3000);
-    expect((await held)[0]).toBeUndefined();
+    expect(await Promise.all(held)).toEqual(Array(2).fill([undefined, 5]));
     // By then Codex is given up and ended.
     await vi.advanceTimersByTimeAsync(20_000);
+    expect(await look('modified')).toEqual([undefined, 5]);
+    vi.setSystemTime(Date.now() + 60 * 60_000);
+    expect(await look('modified')).toEqual([unapproved, 6]);
   });
 
   test('a location from which the agent does not run is not kept, and holds up no later choice', async () => {

@@ -1,3 +1,4 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type {
   IntegrationHostId,
   IntegrationInspection,
@@ -19,6 +20,8 @@ import { PublishedVersions } from './published-versions.ts';
 
 /** How long an inspection waits for Codex to tell of its hooks. What it says later counts from the next one on. */
 const HOOKS_PATIENCE_MS = 3000;
+/** How long a Codex that did not tell is left alone. */
+const HOOKS_SILENCE_MS = 60 * 60_000;
 const { hooksUnapproved } = agentFailures.codex;
 
 /** What is known of the coding agents: what is installed, published and running, and the user's choices for each. */
@@ -29,8 +32,8 @@ export class IntegrationsFacade {
   readonly #locationChanges = new SerialQueue();
   #published: PublishedVersions | undefined;
   #lastLocalIntegrationInspection: IntegrationInspection[] | undefined;
-  /** What Codex last said of its and the plugin's present versions, if anything. */
-  #hooks: { versions: string; awaitApproval?: boolean | undefined } = { versions: '' };
+  /** What Codex last said of the plugin's hooks, if anything, in the versions that both then had. */
+  #hooks: { versions: string; askedAt: number; answer?: Promise<void>; awaitApproval?: boolean } | undefined;
 
   constructor(log: Logger, services: EngineServices['integrations'], pluginRuntime: PluginRuntimeRegistry) {
     this.#log = log;
@@ -105,28 +108,30 @@ export class IntegrationsFacade {
   }
 
   async #enrichIntegrationInspection(agents: IntegrationInspection[]): Promise<IntegrationInspection[]> {
-    const codex = agents.find(({ hostId }) => hostId === 'codex');
-    const [hooksAwaitApproval] = await Promise.all([
-      codex && this.#hooksAwaitApproval(codex),
-      ...agents.map((agent) => this.#addPublishedVersion(agent)),
-    ]);
-    const warning = hooksAwaitApproval && { inspectionWarning: hooksUnapproved, sentence: hooksUnapproved };
-    return this.#withRuntime(agents).map((agent) => (agent === codex ? { ...warning, ...agent } : agent));
+    const enriched = agents.map(async (agent) => {
+      const [warning] = await Promise.all([this.#hookWarning(agent), this.#addPublishedVersion(agent)]);
+      return { ...warning, ...agent };
+    });
+    return this.#withRuntime(await Promise.all(enriched));
   }
 
-  /** Asks anew while approval is missing or nothing was said, and else only after an update of Codex or the plugin. */
-  async #hooksAwaitApproval(codex: IntegrationInspection): Promise<boolean> {
-    const program = this.#services.manager.programOf('codex');
-    if (!program || !codex.vextalInstalled || codex.vextalEnabled === false) return false;
-    const versions = `${codex.hostVersion} ${codex.vextalVersion}`;
-    if (this.#hooks.versions !== versions) this.#hooks = { versions };
+  /** Codex is asked anew while approval is missing, and else only after an update of it or the plugin. */
+  async #hookWarning({ hostId, hostVersion, vextalVersion, vextalEnabled }: IntegrationInspection) {
+    const program = this.#services.manager.programOf(hostId);
+    if (hostId !== 'codex' || !program || !vextalVersion || vextalEnabled === false) return undefined;
+    const versions = `${hostVersion} ${vextalVersion}`;
+    if (this.#hooks?.versions !== versions) this.#hooks = { versions, askedAt: 0 };
     const hooks = this.#hooks;
     const ask = async () => {
       const { awaitsHookApproval } = await import('../../../agent/cli/probes/hook-approval.ts');
-      hooks.awaitApproval = (await awaitsHookApproval(program)) ?? hooks.awaitApproval;
+      hooks.awaitApproval = await awaitsHookApproval(program);
     };
-    if (hooks.awaitApproval !== false) await waitAtMost(HOOKS_PATIENCE_MS, ask());
-    return hooks.awaitApproval === true;
+    if (hooks.awaitApproval ?? ageOf(hooks.askedAt) >= HOOKS_SILENCE_MS) {
+      hooks.askedAt = Date.now();
+      hooks.answer = ask().catch(() => {});
+    }
+    await waitAtMost(HOOKS_PATIENCE_MS, hooks.answer);
+    return hooks.awaitApproval && { inspectionWarning: hooksUnapproved, sentence: hooksUnapproved };
   }
 
   async #addPublishedVersion(agent: IntegrationInspection): Promise<void> {

@@ -58,10 +58,8 @@ test('once switched on, an update comes without a preview, and card and tray ask
   await problem.waitFor();
   await expect.poll(toolTip, STEP).toContain('Attention needed');
   await codex.approveHooks();
-  await press(manager, 'Check for updates');
-  await expect.poll(toolTip, STEP).toContain('Ready');
-  await problem.waitFor({ state: 'hidden' });
   const session = await codex.session(PROMPT, homedir());
+  await problem.waitFor({ state: 'hidden' });
   await expect
     .poll(() => app.status())
     .toMatchObject({
@@ -69,7 +67,8 @@ test('once switched on, an update comes without a preview, and card and tray ask
       update_ownership: { codex: 'tarrowind', 'claude-code': 'host' },
     });
   await session.end();
-  expect(await problem.count()).toBe(0);
+  await press(manager, 'Check for updates');
+  await expect.poll(toolTip, STEP).toContain('Ready');
 
   await press(manager, 'Codex settings');
   await press(manager, 'Remove Vextal from Codex');

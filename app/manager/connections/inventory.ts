@@ -98,8 +98,13 @@ async function refreshIntegrationRuntime(): Promise<void> {
   const tooLate = new Promise<[]>((resolve) => setTimeout(resolve, RUNTIME_PATIENCE_MS, []));
   const evidence = await Promise.race([bridge.getIntegrationRuntime().catch(() => []), tooLate]);
   if (!isCurrent()) return;
-  const isOvertaken = latestIntegrationStatuses.value.some(({ hostId, vextalVersion }) =>
-    evidence.some((seen) => seen.hostId === hostId && seen.vextalVersion !== vextalVersion),
+  const isOvertaken = latestIntegrationStatuses.value.some(({ hostId, vextalVersion, inspectionWarning, runtime }) =>
+    evidence.some(
+      (seen) =>
+        seen.hostId === hostId &&
+        // An agent that was restarted may have got what a warning asks for.
+        (seen.vextalVersion !== vextalVersion || (inspectionWarning && seen.runtime.state !== runtime?.state)),
+    ),
   );
   if (isOvertaken) void catchingUp.run(() => catchUp(isCurrent));
   latestIntegrationStatuses.value = latestIntegrationStatuses.value.map(({ runtime, ...agent }) => {

@@ -29,11 +29,10 @@ export function integrationRuntimeActivity(agent: IntegrationInspection): Runtim
       const advice = `Save your work, then restart ${host} to use ${vextal}.`;
       return activity(`Restart ${host} to finish updating`, running + advice, 'warn');
     }
-    case 'connected':
-      return activity(
-        'Connected · waiting for first task',
-        `${vextal} is connected. It will be ready when you start your next task.`,
-      );
+    case 'connected': {
+      const outlook = agent.inspectionWarning ? '' : ' It will be ready when you start your next task.';
+      return activity('Connected · waiting for first task', `${vextal} is connected.${outlook}`);
+    }
     case 'hooks_only':
       return activity(
         'Waiting for the next task',

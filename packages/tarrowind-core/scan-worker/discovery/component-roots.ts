@@ -1,8 +1,7 @@
 import { type FolderTree, pathIn } from '../folders/folder-tree.ts';
-import { isIgnoredName, TEST_FOLDERS } from '../folders/ignored-names.ts';
+import { isIgnoredName, WITHOUT_COMPONENTS } from '../folders/ignored-names.ts';
 
 const MAX_DEPTH = 8;
-const SKIPPED = new Set([...TEST_FOLDERS, 'bin', 'obj', 'vendor']);
 
 /** The folders below the root that hold a package's manifest, sorted. */
 export function findComponentRoots(tree: FolderTree): string[] {
@@ -15,8 +14,9 @@ export function findComponentRoots(tree: FolderTree): string[] {
 function* foldersBelow(tree: FolderTree, parent: string, depth: number): Generator<string, undefined> {
   if (depth > MAX_DEPTH) return;
   for (const [name, kind] of tree.entries(parent)) {
-    // Deeper down, `packages` is where .NET keeps what it has downloaded.
-    if (kind !== 'folder' || isIgnoredName(name) || SKIPPED.has(name) || (name === 'packages' && depth > 1)) continue;
+    if (kind !== 'folder' || isIgnoredName(name) || WITHOUT_COMPONENTS.has(name)) continue;
+    // Deeper down, this is where .NET keeps what it has downloaded.
+    if (name === 'packages' && depth > 1) continue;
     const folder = pathIn(parent, name);
     if (tree.isNestedRepository(folder)) continue;
     yield folder;

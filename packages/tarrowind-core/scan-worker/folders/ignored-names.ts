@@ -20,6 +20,9 @@ const IGNORED = new Set([
 /** Skipped by the walks that look for what a repository offers, not by those that follow its calls. */
 export const TEST_FOLDERS = ['test', 'tests', '__tests__', '__mocks__'];
 
+/** In none of these begins a component. */
+export const WITHOUT_COMPONENTS = new Set([...TEST_FOLDERS, 'bin', 'obj', 'vendor']);
+
 export function isIgnoredName(name: string): boolean {
   return name.startsWith('.') || IGNORED.has(name) || IGNORED.has(name.toLowerCase());
 }

@@ -4,41 +4,9 @@
  */
 import { existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { isIgnoredName, WITHOUT_COMPONENTS } from '../../scan-worker/folders/ignored-names.ts';
 import { TreeWatch } from './tree-watch.ts';
 
-const IGNORED_SCAN_DIRECTORIES = new Set([
-  'node_modules',
-  '.git',
-  '.next',
-  '.turbo',
-  'dist',
-  'build',
-  'out',
-  'coverage',
-  '.vscode',
-  '.idea',
-  '.cache',
-  'tmp',
-  'marketplace-out',
-  '.deploy',
-  'test',
-  'tests',
-  '__tests__',
-  '__mocks__',
-  '.claude',
-  '.agent',
-  '.gemini',
-  'dist-test',
-  'antigravity-plugin-out',
-  'bin',
-  'obj',
-  'vendor',
-  '.vs',
-  '.worktrees',
-  'worktrees',
-  // Our own state there changes all day, and would have the folder scanned again and again.
-  '.vextal',
-]);
 const SCAN_TRIGGER_EXTENSIONS = /\.([cm]?[jt]sx?|cs|fs|vb|py|go|rs|java|kts?|rb|php|sql|md|json|ya?ml|toml)$/i;
 const SETTLED_AFTER_MS = 1000;
 const TESTED_EVERY_MS = 100;
@@ -114,8 +82,9 @@ function holdsFilesThatCount(folder: string): boolean {
   }
 }
 
+/** Of what is hidden, scans read the documents in `.github`, and those at the top. */
 function isIgnored(name: string): boolean {
-  return IGNORED_SCAN_DIRECTORIES.has(name);
+  return name !== '.github' && !counts(name) && (isIgnoredName(name) || WITHOUT_COMPONENTS.has(name));
 }
 
 function counts(path: string): boolean {

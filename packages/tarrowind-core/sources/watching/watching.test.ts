@@ -71,6 +71,8 @@ test('what no scan reads is no change; a folder of sources that is moved in is o
     'dist/a.js': '',
     'web/node_modules/a.js': '',
     '.vextal/state.json': '',
+    '.agents/rules/vextal-shared-memory.md': '',
+    'web/.venv/lib/a.py': '',
     '.worktrees/feature/src/a.ts': '',
     'worktrees/feature/src/a.ts': '',
     'notes.txt': '',
@@ -81,6 +83,17 @@ test('what no scan reads is no change; a folder of sources that is moved in is o
   writeFiles(elsewhere, { 'api/deep/a.CS': '' });
   renameSync(join(elsewhere, 'api'), join(root, 'api'));
   await expect.poll(() => onChange).toHaveBeenCalled();
+});
+
+test('a hidden document that scans offer is a change', async () => {
+  const isHeard = async (path: string) => {
+    const root = temporaryFolder();
+    const onChange = vi.fn();
+    onTestFinished(watchFolder(root, onChange, () => {}));
+    writeFiles(root, { [path]: '' });
+    await expect.poll(() => onChange).toHaveBeenCalled();
+  };
+  await Promise.all(['.github/guide.md', '.rules.md'].map(isHeard));
 });
 
 test('edits are heard after folders were made anew, moved or replaced, and beside one that may not be read', async () => {

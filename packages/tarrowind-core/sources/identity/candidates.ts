@@ -10,7 +10,7 @@ import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { findWorkspaceBinding, workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
 import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
-import { hasGitMetadata, readGitMetadata } from './git-metadata.ts';
+import { hasGitMetadata, readOrigin } from './git-metadata.ts';
 import { normalizeGitRemote } from './git-remote.ts';
 
 const DISCOVERY_ENTRY_LIMIT = 500;
@@ -41,7 +41,7 @@ async function checkoutsIn(root: string): Promise<string[]> {
 
 async function describeLocalSourceCandidate(root: string, installationId: string): Promise<LocalSourceCandidate> {
   const isGit = await hasGitMetadata(root);
-  const remote = isGit ? normalizeGitRemote((await readGitMetadata(root)).remote) : null;
+  const remote = isGit ? normalizeGitRemote(await readOrigin(root)) : null;
   const binding = (await findWorkspaceBinding(root))?.binding;
   return {
     clientKey: randomUUID(),

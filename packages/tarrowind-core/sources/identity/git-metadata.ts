@@ -1,12 +1,15 @@
-/** What a checkout's own files tell of it. Git is not started: a repository's settings could make it run programs. */
+/** What a checkout's own files tell of it. Git is started only where it alone knows what is checked out. */
 import type { BigIntStats } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { askGit } from '@tarrowind/shared/workspace/ask-git.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { isEmptyGit } from '@tarrowind/shared/workspace/git-identity.ts';
 
 const MAX_GIT_METADATA_FILE_BYTES = 1_048_576;
+/** What HEAD says, whatever is checked out, where Git keeps its refs in tables. */
+const REFS_IN_TABLES = 'ref: refs/heads/.invalid';
 
 export interface GitMetadata {
   remote: string | null;
@@ -22,18 +25,16 @@ export async function hasGitMetadata(folder: string): Promise<boolean> {
 /** Never fails: what cannot be read is null. */
 export async function readGitMetadata(root: string): Promise<GitMetadata> {
   const gitFolder = await findGitFolder(root);
-  if (!gitFolder) return { remote: null, sha: null, branch: null };
-  const commonFolder = await commonFolderOf(gitFolder);
+  const { text, commit } = gitFolder ? await headOf(root, gitFolder) : UNKNOWN_HEAD;
+  const branch = /^ref:\s*refs\/heads\/(?!.*\.\.)([\w./-]+)$/.exec(text)?.[1] ?? null;
+  const sha = branch ? commit : text;
+  return { remote: await readOrigin(root), sha: /^[0-9a-f]{40,64}$/i.test(sha) ? sha : null, branch };
+}
 
-  const head = await readTrimmed(gitFolder, 'HEAD');
-  const named = /^ref:\s*refs\/heads\/([\w./-]+)$/.exec(head)?.[1];
-  const branch = named && !named.split('/').includes('..') ? named : null;
-  const commit = branch ? await commitOf(commonFolder, `refs/heads/${branch}`) : head;
-  return {
-    remote: originOf(await readTrimmed(commonFolder, 'config')),
-    sha: /^[0-9a-f]{40,64}$/i.test(commit) ? commit : null,
-    branch,
-  };
+/** Null also for what cannot be read. */
+export async function readOrigin(root: string): Promise<string | null> {
+  const gitFolder = await findGitFolder(root);
+  return gitFolder ? originOf(await readTrimmed(await commonFolderOf(gitFolder), 'config')) : null;
 }
 
 export interface Head {
@@ -43,16 +44,30 @@ export interface Head {
   commit: string;
 }
 
+/** That of a checkout of which only Git could tell, and does not. */
+export const UNKNOWN_HEAD: Head = { text: '', commit: '' };
+
 /** Of the checkout that a folder lies in. */
 export async function readHead(folder: string): Promise<Head | undefined> {
   for (const level of foldersUpward(folder)) {
     const gitFolder = await findGitFolder(level);
-    if (!gitFolder) continue;
-    const text = await readTrimmed(gitFolder, 'HEAD');
-    // No name of Git's holds two dots, which could lead out of its folder.
-    const ref = /^ref:\s*(refs\/(?!.*\.\.).+)$/.exec(text)?.[1];
-    return { text, commit: ref ? await commitOf(await commonFolderOf(gitFolder), ref) : text };
+    if (gitFolder) return headOf(level, gitFolder);
   }
+}
+
+async function headOf(checkout: string, gitFolder: string): Promise<Head> {
+  const text = await readTrimmed(gitFolder, 'HEAD');
+  if (text === REFS_IN_TABLES) return askForHead(checkout);
+  // No name of Git's holds two dots, which could lead out of its folder.
+  const ref = /^ref:\s*(refs\/(?!.*\.\.).+)$/.exec(text)?.[1];
+  return { text, commit: ref ? await commitOf(await commonFolderOf(gitFolder), ref) : text };
+}
+
+async function askForHead(checkout: string): Promise<Head> {
+  const { stdout } = await askGit(checkout, ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD']);
+  const [commit, ref] = stdout.split('\n');
+  if (!commit) return UNKNOWN_HEAD;
+  return { text: ref === 'HEAD' ? commit : `ref: ${ref}`, commit };
 }
 
 async function findGitFolder(root: string): Promise<string | undefined> {

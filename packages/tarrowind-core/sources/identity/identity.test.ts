@@ -1,10 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
+import { noteFolder, whatSpoiled } from '../scans/scanned-folder.ts';
 import { scrubLocalPathError } from '../scrub-local-path.ts';
 import { discoverLocalSourceCandidates } from './candidates.ts';
 import { readGitMetadata } from './git-metadata.ts';
@@ -45,10 +47,33 @@ test.each([
   [SHA, { sha: SHA, branch: null }],
   ['ref: refs/heads/unborn', { sha: null, branch: 'unborn' }],
   ['ref: refs/heads/../../outside', { sha: null, branch: null }],
+  // Git keeps its refs in tables, and says nothing of this repository.
+  ['ref: refs/heads/.invalid', { sha: null, branch: null }],
 ])('the head %s', async (head, facts) => {
   const root = temporaryFolder();
   writeFiles(root, { '.git/HEAD': head, '.git/outside': SHA });
   expect(await readGitMetadata(root)).toMatchObject(facts);
+});
+
+test('where Git keeps its refs in tables, it is asked what is checked out, also after a scan', async () => {
+  const [programs, root] = [temporaryFolder(), temporaryFolder()];
+  // Plays a Git that is new enough.
+  writeFileSync(join(programs, 'git'), '#!/bin/sh\ncat "$4/.git/answer"\n', { mode: 0o700 });
+  process.env.PATH = `${programs}${delimiter}${process.env.PATH}`;
+  const answer = (...lines: string[]) => writeFiles(root, { '.git/answer': `${lines.join('\n')}\n` });
+  writeFiles(root, { '.git/HEAD': 'ref: refs/heads/.invalid\n' });
+  answer(SHA, 'HEAD');
+  expect(await readGitMetadata(root)).toEqual({ remote: null, sha: SHA, branch: null });
+  answer(SHA, 'refs/heads/main');
+  expect(await readGitMetadata(root)).toEqual({ remote: null, sha: SHA, branch: 'main' });
+
+  const before = await noteFolder(root);
+  answer('b'.repeat(40), 'refs/heads/main');
+  expect(await whatSpoiled(before), 'a new commit').toBeUndefined();
+  answer('b'.repeat(40), 'refs/heads/fix');
+  expect(await whatSpoiled(before), 'another branch').toBe(projectFailures.switchedInScan);
+  answer();
+  expect(await whatSpoiled(before), 'no answer').toBeUndefined();
 });
 
 test.each([

@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isSameFolder } from '@tarrowind/shared/files/link-status.ts';
-import { type Head, readHead } from '../identity/git-metadata.ts';
+import { type Head, readHead, UNKNOWN_HEAD } from '../identity/git-metadata.ts';
 
 /** A folder and what is checked out there, as they were when a scan began. */
 export interface ScannedFolder {
@@ -27,5 +27,6 @@ export async function whatSpoiled(before: ScannedFolder): Promise<Sentence | und
 
 /** A new commit on the branch leaves the files as they were read. Without a branch, HEAD names the commit itself. */
 function isElsewhere(before: Head, now: Head | undefined): boolean {
+  if (before === UNKNOWN_HEAD || now === UNKNOWN_HEAD) return false;
   return now?.text !== before.text && (!now?.commit || now.commit !== before.commit);
 }

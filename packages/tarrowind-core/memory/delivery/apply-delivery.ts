@@ -7,14 +7,19 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { lockedIndex, openElsewhere } from '@tarrowind/shared/failures/memory.ts';
-import { saysTheSame } from '../shared-index/index-body.ts';
+import { toByteText } from '@tarrowind/shared/memory-section/byte-text.ts';
+import { saysTheSame } from '@tarrowind/shared/memory-section/index-body.ts';
+import {
+  hasManagedSection,
+  stripManagedSections,
+  upsertManagedSection,
+} from '@tarrowind/shared/memory-section/managed-section.ts';
 import { type DeliveryOp, type DeliveryPlan, isWrite } from './delivery-plan.ts';
 import { type Edit, type EditOutcome, editFile, IN_USE, removeUnfinishedEdits } from './edit-file.ts';
-import { probeDeliveryPath, statusOf, toByteText } from './file-text.ts';
+import { probeDeliveryPath, statusOf } from './file-text.ts';
 import { IGNORED_PATHS, updateExcludeBlock } from './git-exclude.ts';
 import { type ExcludeLocation, hasUncommittedMemories, isAgentsMdOurs, locateGitExclude } from './git-queries.ts';
 import { findHidingRepository, forgetRelease, mayHaveAgentsMd, noteRelease } from './hiding-repository.ts';
-import { hasManagedSection, stripManagedSections, upsertManagedSection } from './managed-section.ts';
 import {
   AGENTS_FILE,
   bearsOwnedMarker,

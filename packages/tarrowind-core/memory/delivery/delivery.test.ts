@@ -15,13 +15,14 @@ import {
 import { dirname, join } from 'node:path';
 import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import { END_MARKER, START_MARKER } from '@tarrowind/shared/memory-section/managed-section.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree, moveToBareClone } from '@tarrowind/shared/testing/git-worktree.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
-import { END_MARKER, OWNED_MARKER, START_MARKER } from '../shared-index/targets.ts';
+import { OWNED_MARKER } from '../shared-index/targets.ts';
 import { applyIndexDelivery, releaseAgentsMd, removeIndexDelivery } from './apply-delivery.ts';
 import { checkDeliveryInvariants, type DeliveryPlan } from './delivery-plan.ts';
 import { checkAgentsMdTracking } from './git-queries.ts';

@@ -16,7 +16,8 @@ import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
 import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
-import { linesOf, openRegularFile, type PathProbe, probeDeliveryPath, readOpenFile } from './file-text.ts';
+import { linesOf } from '@tarrowind/shared/memory-section/byte-text.ts';
+import { openRegularFile, type PathProbe, probeDeliveryPath, readOpenFile } from './file-text.ts';
 
 const REST_MS = 100;
 const MOST_LOOKS = 20;

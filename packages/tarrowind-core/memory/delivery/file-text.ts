@@ -1,7 +1,4 @@
-/**
- * A person's file is handled as "byte text": its bytes read as Latin-1, one character for each. Written back the same
- * way, whatever encoding it has, no byte of theirs changes.
- */
+/** Reads a person's file as byte text. */
 import type { BigIntStats } from 'node:fs';
 import { type FileHandle, lstat } from 'node:fs/promises';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
@@ -11,7 +8,6 @@ import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 
 const MOST_BYTES = 2 * 2 ** 20;
-const UTF8_MARK = '\xef\xbb\xbf';
 const UTF16 = /^(\xff\xfe|\xfe\xff)|\0/;
 
 export type PathProbe =
@@ -19,16 +15,6 @@ export type PathProbe =
   | { kind: 'file'; text: string; status: BigIntStats }
   /** The reason reads on from "AGENTS.md is". */
   | { kind: 'unusable'; reason: keyof typeof unusableIndex };
-
-export const toByteText = (text: string) => Buffer.from(text).toString('latin1');
-
-/** Each with its own line ending. */
-export const linesOf = (byteText: string): string[] => byteText.match(/[^\n]*\n|[^\n]+/g) ?? [];
-
-/** Some editors put a byte-order mark first. It stays there, and belongs to no line. */
-export function splitMark(byteText: string): [mark: string, rest: string] {
-  return byteText.startsWith(UTF8_MARK) ? [UTF8_MARK, byteText.slice(UTF8_MARK.length)] : ['', byteText];
-}
 
 /** What lies at a path, without following a link. */
 export async function probeDeliveryPath(path: string): Promise<PathProbe> {

@@ -1,6 +1,8 @@
 /** Keeps files that are ours alone out of Git by a block in the repository's exclude file, which is never committed. */
+
+import { linesOf, toByteText } from '@tarrowind/shared/memory-section/byte-text.ts';
 import { type EditOutcome, editFile } from './edit-file.ts';
-import { linesOf, probeDeliveryPath, toByteText } from './file-text.ts';
+import { probeDeliveryPath } from './file-text.ts';
 import type { ExcludeLocation } from './git-queries.ts';
 import { AGENTS_FILE, IGNORE_FILES, OWNED_PATHS } from './owned-files.ts';
 

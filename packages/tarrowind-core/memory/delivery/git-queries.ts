@@ -4,11 +4,11 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
+import { hasManagedSection, isOursAlone } from '@tarrowind/shared/memory-section/managed-section.ts';
 import { askGit, type GitAnswer } from '@tarrowind/shared/workspace/ask-git.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
 import { openRegularFile, type PathProbe, probeDeliveryPath, statusOf } from './file-text.ts';
-import { hasManagedSection, isOursAlone } from './managed-section.ts';
 import { AGENTS_FILE } from './owned-files.ts';
 
 /** The coarsest clock of a file system: what is younger can change again and keep its times. */

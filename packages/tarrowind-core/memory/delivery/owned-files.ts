@@ -2,13 +2,13 @@
 import { join, posix } from 'node:path';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
-import { withoutIndex } from '../shared-index/index-body.ts';
+import { linesOf, splitMark } from '@tarrowind/shared/memory-section/byte-text.ts';
+import { withoutIndex } from '@tarrowind/shared/memory-section/index-body.ts';
+import { FORMER_INDEX_FILE } from '@tarrowind/shared/memory-section/managed-section.ts';
+import { conflictMarker } from '@tarrowind/shared/memory-section/merge-conflicts.ts';
 import { OWNED_FILE_LINES, OWNED_MARKER } from '../shared-index/targets.ts';
-import { linesOf, splitMark, statusOf } from './file-text.ts';
-import { conflictMarker } from './merge-conflicts.ts';
+import { statusOf } from './file-text.ts';
 
-/** Where earlier versions had the index for Claude Code, with an import in CLAUDE.md that led there. */
-export const FORMER_INDEX_FILE = '.vextal/agent-memory.md';
 /** The project's own. It holds the index only in a section. */
 export const AGENTS_FILE = 'AGENTS.md';
 

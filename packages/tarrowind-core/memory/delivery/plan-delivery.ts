@@ -4,6 +4,12 @@ import type { DeliveryTarget, HostDeliveryStatus } from '@tarrowind/shared/app-r
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
+import {
+  FORMER_IMPORT,
+  hasFormerImport,
+  hasManagedSection,
+  isOursAlone,
+} from '@tarrowind/shared/memory-section/managed-section.ts';
 import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
 import type { IndexNote, IndexPlan } from '../shared-index/index-lines.ts';
 import { sanitizeIndexId } from '../shared-index/safe-text.ts';
@@ -11,7 +17,6 @@ import { IGNORE_FILE_TEXT, type IndexTarget } from '../shared-index/targets.ts';
 import { checkDeliveryInvariants, type DeliveryPlan, type RemoveOp, type WriteOp } from './delivery-plan.ts';
 import { type PathProbe, probeDeliveryPath, statusOf } from './file-text.ts';
 import { isAgentsMdOurs, textInIndex } from './git-queries.ts';
-import { FORMER_IMPORT, hasFormerImport, hasManagedSection, isOursAlone } from './managed-section.ts';
 import {
   AGENTS_FILE,
   DELIVERY_HOSTS,

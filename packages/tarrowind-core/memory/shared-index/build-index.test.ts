@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { withoutIndex } from '@tarrowind/shared/memory-section/index-body.ts';
 import { expect, test } from 'vitest';
 import { buildSharedMemoryIndex } from './build-index.ts';
-import { withoutIndex } from './index-body.ts';
 import { formatNoteLine, formatPlanLine } from './index-lines.ts';
 import { clipToUtf8Bytes, sanitizeIndexLine } from './safe-text.ts';
 import { OWNED_MARKER } from './targets.ts';

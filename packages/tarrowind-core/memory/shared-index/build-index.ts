@@ -1,6 +1,6 @@
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { indexBody } from './index-body.ts';
+import { indexBody } from '@tarrowind/shared/memory-section/index-body.ts';
 import { formatNoteLine, formatPlanLine, type IndexNote, type IndexPlan, isMemoryNote } from './index-lines.ts';
 import { sanitizeIndexId, sanitizeIndexLine } from './safe-text.ts';
 import { type IndexTarget, indexBudget, wrapIndexForTarget } from './targets.ts';

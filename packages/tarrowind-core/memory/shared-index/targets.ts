@@ -1,8 +1,7 @@
 /** The forms in which the agents read the index. They go by these markers and headers, so each character counts. */
 import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
+import { END_MARKER, START_MARKER } from '@tarrowind/shared/memory-section/managed-section.ts';
 
-export const START_MARKER = '<!-- vextal:shared-memory:start v1 -->';
-export const END_MARKER = '<!-- vextal:shared-memory:end -->';
 export const OWNED_MARKER = '<!-- vextal:shared-memory:owned v1 -->';
 
 export type IndexTarget = 'agents_md' | SyncedHost;

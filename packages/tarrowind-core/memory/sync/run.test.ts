@@ -5,6 +5,7 @@ import { promisify } from 'node:util';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { openElsewhere } from '@tarrowind/shared/failures/memory.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import { END_MARKER, START_MARKER } from '@tarrowind/shared/memory-section/managed-section.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { writeAgentHomes } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
@@ -12,7 +13,6 @@ import { ODD_SECRET, writeOddFiles } from '@tarrowind/stand-ins/agents/homes/odd
 import { expect, test } from 'vitest';
 import { readCursorExport } from '../agents/cursor/memories-export.ts';
 import { contentHash } from '../host-files/text-identity.ts';
-import { END_MARKER, START_MARKER } from '../shared-index/targets.ts';
 import { acquireMemorySyncLock, FerylSyncBusyError } from '../store/workspace-lock.ts';
 import { patientClient } from '../testing/patient-client.ts';
 import { fact, outcomes, projectId, SyncScene, TestComputer } from '../testing/sync-scene.ts';

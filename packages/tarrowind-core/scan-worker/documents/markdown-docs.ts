@@ -1,4 +1,5 @@
 /** A repository's own documents and the rule files of its coding agents. */
+import { stripManagedSections } from '@tarrowind/shared/memory-section/managed-section.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { componentDirectory } from '../discovery/component-folders.ts';
@@ -20,8 +21,8 @@ export function collectMarkdownDocs(tree: FolderTree, components: readonly ScanC
     if (documents.size === MAX_DOCUMENTS) break;
     const size = tree.status(path)?.size ?? Infinity;
     if (documents.has(path) || size > MAX_DOCUMENT_BYTES || totalBytes + size > MAX_TOTAL_BYTES) continue;
-    const content = tree.read(path);
-    if (!content?.trim()) continue;
+    const content = stripManagedSections(tree.read(path) ?? '');
+    if (!content.trim()) continue;
     documents.set(path, { path, title: markdownTitle(content, nameOf(path)), content, is_rule, component_slug });
     totalBytes += size;
   }

@@ -1,10 +1,13 @@
-import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { END_MARKER, START_MARKER } from '@tarrowind/shared/memory-section/managed-section.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
-import { link, linkedSource, scanToRest } from '../testing/linked-source.ts';
+import { link, linkedSource, scanToRest, startCoordinator } from '../testing/linked-source.ts';
 import { readEligibleDocument } from './eligible-document.ts';
 
 const NOTHING = { synced: [], unchanged: [], missing: [], failed: [] };
@@ -75,6 +78,41 @@ test('a key in the heading or the text of a document stays here, and its next sy
     { body: expect.stringMatching(/Deploy with \[REDACTED-aws-access-key-id]\.$/) },
   ]);
   expect(JSON.stringify(await standIn.requests())).not.toContain(key.slice(0, 8));
+});
+
+test('shared memories in a chosen document stay here, and the next scan takes them out of what was sent before', async () => {
+  const section = (note: string) => `${START_MARKER}\n### Notes\n- ${note} (id a1)\n${END_MARKER}\n`;
+  const before = `Use tabs.\n\n${section('My salary')}`;
+  const files = {
+    'AGENTS.md': before,
+    'CLAUDE.md': 'Test first.',
+    'web/AGENTS.md': section('b'),
+    'web/package.json': '{}',
+  };
+  const { standIn, coordinator, sourceId, root } = await linkedSource(files);
+  await scanToRest(coordinator, sourceId);
+  const offered = coordinator.list()[0]!.documents.toSorted((a, b) => a.path.localeCompare(b.path));
+  expect(offered.map(({ path, size, preview }) => [path, size, preview])).toEqual([
+    ['AGENTS.md', 10, 'Use tabs.'],
+    ['CLAUDE.md', 11, 'Test first.'],
+  ]);
+  const paths = ['AGENTS.md', 'CLAUDE.md'];
+  await coordinator.setDocumentSelection(sourceId, paths);
+  const atService = () => standIn.read('documents', { source: 'sync' });
+  expect((await atService()).map(({ body }) => body)).toEqual(['Use tabs.\n', 'Test first.']);
+  writeFiles(root, { 'AGENTS.md': `Use tabs.\n\n${section('Another')}`, 'CLAUDE.md': section('b') });
+  expect(await coordinator.setDocumentSelection(sourceId, paths)).toMatchObject({
+    unchanged: ['AGENTS.md'],
+    synced: ['CLAUDE.md'],
+  });
+
+  // As an earlier version left it.
+  await coordinator.stop();
+  await standIn.update('documents', (await atService())[0]!.id, { body: before, version_number: 1 });
+  const state = userConfigPath('local-sources.json');
+  writeFileSync(state, readFileSync(state, 'utf8').replace(sha256Hex('Use tabs.\n'), sha256Hex(before)));
+  await scanToRest(await startCoordinator(), sourceId);
+  expect((await atService()).map(({ body }) => body)).toEqual(['Use tabs.\n', '']);
 });
 
 test('private and read-only mode refuse the sync as a whole: no file needs review for that', async () => {

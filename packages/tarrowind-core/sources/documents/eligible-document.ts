@@ -4,6 +4,7 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { stripManagedSections } from '@tarrowind/shared/memory-section/managed-section.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 
 const MAX_LOCAL_DOCUMENT_BYTES = 51_200;
@@ -13,7 +14,10 @@ export function isWorkspaceContract(path: string): boolean {
   return path.toLowerCase() === 'contract.md';
 }
 
-/** The text of a document as it may leave this computer, without its keys. A missing file fails with the system's "ENOENT". */
+/**
+ * The text of a document as it may leave this computer: without its keys, and without shared memories, each of which the
+ * service has already, or is not to have. A missing file fails with the system's "ENOENT".
+ */
 export async function readEligibleDocument(root: string, path: string): Promise<string> {
   if (!path || isAbsolute(path) || path.split(/[\\/]/).includes('..') || isWorkspaceContract(path)) {
     throw new Failure(UNEXPLAINED, 'Document path is not eligible for local-source sync.');
@@ -32,5 +36,6 @@ export async function readEligibleDocument(root: string, path: string): Promise<
   if (bytes.length > MAX_LOCAL_DOCUMENT_BYTES || bytes.includes(0)) {
     throw new Failure(UNEXPLAINED, 'Document is not a supported UTF-8 text file.');
   }
-  return redactSecrets(new TextDecoder('utf-8', { fatal: true }).decode(bytes)).redacted;
+  const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  return redactSecrets(stripManagedSections(text)).redacted;
 }

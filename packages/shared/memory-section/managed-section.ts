@@ -3,12 +3,15 @@
  * line, a section begins at the last one before its end, and what a person wrote into it is moved out rather than lost. A
  * merge conflict about nothing but our own lines goes with them.
  */
-import { saysTheSame, withoutIndex } from '../shared-index/index-body.ts';
-import { END_MARKER, START_MARKER } from '../shared-index/targets.ts';
-import { linesOf, splitMark, toByteText } from './file-text.ts';
+import { linesOf, splitMark, toByteText } from './byte-text.ts';
+import { saysTheSame, withoutIndex } from './index-body.ts';
 import { conflictMarker, settleConflicts } from './merge-conflicts.ts';
-import { FORMER_INDEX_FILE } from './owned-files.ts';
 
+export const START_MARKER = '<!-- vextal:shared-memory:start v1 -->';
+export const END_MARKER = '<!-- vextal:shared-memory:end -->';
+
+/** Where earlier versions had the index for Claude Code, with an import in CLAUDE.md that led there. */
+export const FORMER_INDEX_FILE = '.vextal/agent-memory.md';
 export const FORMER_IMPORT = `@${FORMER_INDEX_FILE}`;
 const IMPORTS = new RegExp(`(?<!\\S)${RegExp.escape(FORMER_IMPORT)}(?!\\S)`, 'g');
 

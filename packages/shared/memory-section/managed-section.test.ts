@@ -1,13 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
-import { END_MARKER as END, START_MARKER as START } from '../shared-index/targets.ts';
-import { toByteText } from './file-text.ts';
-import { stripManagedSections, upsertManagedSection } from './managed-section.ts';
+import { toByteText } from './byte-text.ts';
+import { indexBody } from './index-body.ts';
+import {
+  END_MARKER as END,
+  START_MARKER as START,
+  stripManagedSections,
+  upsertManagedSection,
+} from './managed-section.ts';
 
 const [ID1, ID2, ID3] = [randomUUID(), randomUUID(), randomUUID()];
-const sectionOf = (title: string) =>
-  buildSharedMemoryIndex('agents_md', [{ id: 'n', title }], [{ id: 'p', title }]).text;
+const sectionWith = (notes: string[], plans: string[]) => `${START}\n${indexBody(notes, 0, plans)}${END}`;
+const sectionOf = (title: string) => sectionWith([`- ${title} (id n)`], [`- ${title} · id p`]);
 const OLD = toByteText(sectionOf('Café'));
 const NEW = toByteText(sectionOf('Voilà'));
 const MARK = '\xef\xbb\xbf';
@@ -135,12 +139,8 @@ ${END}`;
 
 test('a section that a formatter has wrapped stays while it says the same, and is ours when it changes', () => {
   const body = `Use ${'很长的句子'.repeat(5)}。 snake_case and _private_ names (id old)`;
-  const notes = [
-    { id: ID1, title: 'Names', body },
-    { id: ID2, title: '[Pager]', body: 'urgent' },
-    { id: ID3, title: '3)' },
-  ];
-  const same = buildSharedMemoryIndex('agents_md', notes, []).text;
+  const notes = [`- Names: ${body} (id ${ID1})`, `- [Pager]: urgent (id ${ID2})`, `- 3) (id ${ID3})`];
+  const same = sectionWith(notes, []);
   const file = toByteText(`a\n\n${FORMATTED}\nb\n`);
   expect(upsertManagedSection(file, same)).toBe(file);
   expect(upsertManagedSection(file, sectionOf('Voilà'))).toBe(`a\n\n${NEW}\nb\n`);

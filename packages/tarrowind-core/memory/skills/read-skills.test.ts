@@ -45,7 +45,7 @@ test('copies of a skill form one group, available wherever any of them is', asyn
     { host: 'claude', marketplace: 'harbor', plugin: 'shop-tools', version: '1.2.0', name: 'seed-orders' },
     { host: 'cursor', marketplace: null, plugin: 'design-kit', version: null, name: 'check-contrast' },
   ]);
-  expect(locations.map(({ exists, skills }) => (exists ? skills : '-')).join('')).toBe('-1-1-1--1-1');
+  expect(locations.map(({ exists, skills }) => (exists ? skills : '-')).join('')).toBe('-1-1-1----1--1');
 
   const withProjectCopy = await read({ 'harbor-shop/.agents/skills/release-notes/SKILL.md': `${items[1]!.body}\r\n` });
   expect(withProjectCopy.groups[2]).toMatchObject({ copies: { length: 3 }, unavailableIn: [] });
@@ -59,7 +59,18 @@ test("a secret in a skill's name reaches neither its item nor its issues", async
   expect(JSON.stringify(result)).not.toContain(secret);
 });
 
-test("only Claude's folders may group skills; our own and linked skills are not read", async () => {
+test.each([
+  ["Devin's, in a project", 'harbor-shop/.devin/skills/review', 'windsurf'],
+  ["Devin's, of the person", '.config/devin/skills/review', 'windsurf'],
+  ["Codex's, which Cursor loads, too", '.codex/skills/review', 'cursor'],
+  ["Cursor's, in a folder that only groups them", '.cursor/skills/shipping/review', 'cursor'],
+  ["those of Antigravity's command line", '.gemini/antigravity-cli/skills/review', 'antigravity'],
+] as const)('finds skills where the agents look: %s', async (_, folder, host) => {
+  const { groups } = await read({ [`${folder}/SKILL.md`]: 'Text' });
+  expect(groups).toMatchObject([{ name: 'review', availability: { [host]: true } }]);
+});
+
+test("only Claude's and Cursor's folders may group skills; our own and linked skills are not read", async () => {
   const { home } = thisComputer();
   writeFiles(home, {
     '.agents/skills/group/hidden/SKILL.md': 'Text',
@@ -67,6 +78,7 @@ test("only Claude's folders may group skills; our own and linked skills are not 
     '.claude/skills/a/b/c/deep/SKILL.md': 'Text',
     '.claude/skills/vextal-notes/SKILL.md': 'Text',
     '.claude/skills/half/other.md': 'Text',
+    '.cursor/skills/.git/objects/3f/a1': 'Text',
   });
   symlinkSync(join(home, '.claude/skills/a'), join(home, '.claude/skills/linked'));
   symlinkSync('other.md', join(home, '.claude/skills/half/SKILL.md'));

@@ -101,7 +101,8 @@ async function* findSkillFolders(
 ): AsyncGenerator<SkillFolder | { folder: DirEntry; file: null }> {
   for (const folder of await reader.list(parent)) {
     if (folder.kind === 'symlink') yield { folder, file: null };
-    if (folder.kind !== 'dir') continue;
+    // Whoever cloned their skills has one, with hundreds of folders.
+    if (folder.kind !== 'dir' || folder.name === '.git') continue;
     if (isOwnSkillFolder(folder.name)) {
       reader.skip(folder.abs, 'excluded', 'Vextal skill');
       continue;

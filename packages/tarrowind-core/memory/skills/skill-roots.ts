@@ -18,7 +18,7 @@ export interface SkillRoot {
 
 const SHARED: SkillHost[] = ['codex', 'cursor', 'windsurf', 'copilot', 'gemini_cli'];
 const claude = { owner: 'claude', hosts: ['claude', 'cursor', 'windsurf', 'copilot'], nested: true } as const;
-const cursor = { owner: 'cursor', hosts: ['cursor'] } as const;
+const cursor = { owner: 'cursor', hosts: ['cursor'], nested: true } as const;
 const windsurf = { owner: 'windsurf', hosts: ['windsurf'] } as const;
 const antigravity = { owner: 'antigravity', hosts: ['antigravity'], unverified: true } as const;
 
@@ -37,9 +37,19 @@ export const skillRoots: readonly SkillRoot[] = [
   { id: 'cursor-user', scope: 'user', path: '.cursor/skills', ...cursor },
   { id: 'windsurf-project', scope: 'project', path: '.windsurf/skills', ...windsurf },
   { id: 'windsurf-user', scope: 'user', path: '.codeium/windsurf/skills', ...windsurf },
+  { id: 'devin-project', scope: 'project', path: '.devin/skills', ...windsurf },
+  { id: 'devin-user', scope: 'user', path: '.config/devin/skills', ...windsurf },
   { id: 'antigravity-user', scope: 'user', path: '.gemini/antigravity/skills', ...antigravity },
   { id: 'antigravity-config-user', scope: 'user', path: '.gemini/config/skills', ...antigravity },
-  { id: 'codex-legacy-user', scope: 'user', path: '.codex/skills', owner: 'codex', hosts: ['codex'], unverified: true },
+  { id: 'antigravity-cli-user', scope: 'user', path: '.gemini/antigravity-cli/skills', ...antigravity },
+  {
+    id: 'codex-legacy-user',
+    scope: 'user',
+    path: '.codex/skills',
+    owner: 'codex',
+    hosts: ['codex', 'cursor'],
+    unverified: true,
+  },
 ];
 
 /** The agents whose availability is told. */

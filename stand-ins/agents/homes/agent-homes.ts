@@ -177,8 +177,10 @@ export function writeAntigravityHome({ home, root }: Computer): void {
   const artifact = (type: string, summary: string, text: string) => ({
     [`brain/${CONVERSATION}/${type}.md`]: text,
     [`brain/${CONVERSATION}/${type}.md.metadata.json`]: json({
-      artifactType: `ARTIFACT_TYPE_${type.toUpperCase()}`,
       summary,
+      updatedAt: '2026-12-04T09:36:54.945482Z',
+      requestFeedback: type === 'implementation_plan',
+      userFacing: true,
     }),
   });
   placeFiles(join(home, '.gemini', 'antigravity'), {

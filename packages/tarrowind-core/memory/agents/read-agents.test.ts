@@ -114,6 +114,13 @@ test.each<[string, string, Record<string, string>, string, string[]]>([
     'format_unsupported',
     ['task.md format_unsupported metadata missing or unrecognised'],
   ],
+  [
+    'antigravity',
+    'plan',
+    { [`${BRAIN}/task.md`]: 'Text', [`${BRAIN}/task.md.metadata.json`]: json({ artifactType: 'ARTIFACT_TYPE_OTHER' }) },
+    'format_unsupported',
+    ['task.md format_unsupported metadata missing or unrecognised'],
+  ],
 ])('%s: a %s folder without anything usable (%#)', async (host, kind, files, status, skips) => {
   const result = await read(host, kind, files);
   expect([result.status, result.items, skipsOf(result)]).toEqual([status, [], skips]);

@@ -63,7 +63,9 @@ async function readArtifacts(reader: HostReader, folder: string): Promise<Artifa
 
 function parseArtifactMetadata(text: string, type: Artifact['type']): Pick<Artifact, 'summary' | 'updatedAt'> | null {
   const metadata = parseJson(text);
-  if (!isRecord(metadata) || metadata.artifactType !== `ARTIFACT_TYPE_${type.toUpperCase()}`) return null;
+  const expected = `ARTIFACT_TYPE_${type.toUpperCase()}`;
+  // Newer versions leave the type to the file's name.
+  if (!isRecord(metadata) || (metadata.artifactType ?? expected) !== expected) return null;
   return { summary: firstFilled(metadata.summary), updatedAt: firstFilled(metadata.updatedAt) };
 }
 

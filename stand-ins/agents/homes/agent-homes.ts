@@ -183,7 +183,7 @@ export function writeAntigravityHome({ home, root }: Computer): void {
       userFacing: true,
     }),
   });
-  placeFiles(join(home, '.gemini', 'antigravity'), {
+  const files = {
     'knowledge/stock_reservations/metadata.json': json({
       title: 'Stock reservations',
       summary: 'How a basket holds on to stock.',
@@ -208,12 +208,17 @@ export function writeAntigravityHome({ home, root }: Computer): void {
       lines('- [x] Measure the slow queries', '- [/] Add the index', '- [ ] Remove the cache'),
     ),
     ...artifact('walkthrough', 'What changed', lines('Searches were measured on a copy of the live catalogue.')),
-    'skills/record-demo/SKILL.md': skillFile(
+  };
+  placeFiles(join(home, '.gemini'), {
+    'antigravity/skills/record-demo/SKILL.md': skillFile(
       'record-demo',
       'Record a short demo of a change.',
       'Keep it under a minute.',
     ),
+    'antigravity-ide/knowledge/knowledge.lock': '',
   });
+  // The IDE has become an application of its own, and took along what was there.
+  for (const program of ['antigravity', 'antigravity-ide']) placeFiles(join(home, '.gemini', program), files);
 }
 
 export function writeWindsurfHome({ home }: Computer): void {

@@ -1,4 +1,4 @@
-import { symlinkSync, utimesSync } from 'node:fs';
+import { mkdirSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { memoryHosts } from '@tarrowind/shared/memory-agents.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -8,6 +8,7 @@ import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { expect, test } from 'vitest';
 import { renderPlanFile } from '../../context/plans/plan-file.ts';
 import { hasNameOf } from '../host-files/item-keys.ts';
+import { ANTIGRAVITY_FOLDERS } from './antigravity/folders.ts';
 import { readClaudeSettings } from './claude/settings.ts';
 import { parseCursorPlan } from './cursor/plans.ts';
 import { parseMarkdownPlan } from './markdown-plan.ts';
@@ -67,6 +68,7 @@ test('reads the full homes of five agents, changes nothing, and shows no path of
 
 test.each<[string, string, Record<string, string>, string, string[]]>([
   ['antigravity', 'memory', { [`${KNOWLEDGE}/a.pb`]: 'x' }, 'format_unsupported', []],
+  ['antigravity', 'memory', { [`${KNOWLEDGE}/knowledge.lock`]: '' }, 'no_memories_yet', []],
   [
     'antigravity',
     'memory',
@@ -146,6 +148,63 @@ test("a task alone is one of Antigravity's plans", async () => {
   expect(items).toMatchObject([
     { title: 'Antigravity plan 7d3e9b14', body: '## Task\n\n- [ ] Begin', updated_at: '2026-03-01T10:00:00Z' },
   ]);
+});
+
+test.each<[string, { text: string; day?: number; written?: number }[], string]>([
+  ['changed by the IDE', [{ text: 'Old' }, { text: 'New', day: 2 }, { text: 'Old' }], 'New'],
+  [
+    'changed by the application',
+    [
+      { text: 'New', day: 2 },
+      { text: 'Old', written: 2 },
+    ],
+    'New',
+  ],
+  ['edited by hand', [{ text: 'Old' }, { text: 'Old' }, { text: 'New', written: 2 }], 'New'],
+  ['half taken along', [{ text: 'Whole' }, { text: ' ', day: 2 }], 'Whole'],
+])("what Antigravity's programs took over from each other counts once: %s", async (_, copies, expected) => {
+  const { home } = thisComputer();
+  for (const [index, { text, day = 1, written = 1 }] of copies.entries()) {
+    const folder = join(home, ANTIGRAVITY_FOLDERS[index]!);
+    const updatedAt = `2026-12-0${day}T10:00:00Z`;
+    const files = {
+      [`brain/${UUID}/task.md`]: text,
+      [`brain/${UUID}/task.md.metadata.json`]: json({ updatedAt }),
+      'knowledge/tides/metadata.json': json({ title: 'Tides', updatedAt }),
+      'knowledge/tides/artifacts/tides.md': text,
+    };
+    writeFiles(folder, files);
+    for (const name of Object.keys(files)) utimesSync(join(folder, name), written, written);
+  }
+  const body = expect.stringMatching(`\n\n${expected}$`);
+  expect((await read('antigravity', 'plan', {})).items).toMatchObject([
+    { item_key: `antigravity:plan:brain/${UUID}`, body },
+  ]);
+  expect((await read('antigravity', 'memory', {})).items).toMatchObject([
+    { item_key: 'antigravity:memory:knowledge/tides', body },
+  ]);
+});
+
+test("a folder that Antigravity's programs share by a link is read once, and nothing is amiss", async () => {
+  const { home } = thisComputer();
+  writeFiles(home, { [`${BRAIN}/task.md`]: 'Text', [`${BRAIN}/task.md.metadata.json`]: '{}' });
+  mkdirSync(join(home, '.gemini/antigravity-ide'));
+  symlinkSync('../antigravity/brain', join(home, '.gemini/antigravity-ide/brain'));
+  symlinkSync('antigravity', join(home, '.gemini/antigravity-cli'));
+  const result = await read('antigravity', 'plan', {});
+  expect([result.items.length, result.skipped]).toEqual([1, []]);
+});
+
+test("the many plans of one of Antigravity's programs leave room for another's", async () => {
+  const plan = (folder: string, index: number) => {
+    const path = `${folder}/brain/${UUID.slice(0, -3)}${100 + index}/task.md`;
+    return { [path]: `Task ${index}`, [`${path}.metadata.json`]: '{}' };
+  };
+  const [application, ide] = ANTIGRAVITY_FOLDERS as [string, string];
+  const many = Array.from({ length: 101 }, (_, index) => plan(application, index));
+  const { items } = await read('antigravity', 'plan', Object.assign(plan(ide, 200), ...many));
+  expect(items).toHaveLength(101);
+  expect(items.at(-1)?.body).toBe('## Task\n\nTask 200');
 });
 
 test('a plans folder named "~/plans" is looked for in both of its readings', async () => {

@@ -17,6 +17,12 @@ test('only the folders of what is included are watched', async () => {
   ]);
   const hosts = { claude: { included: false }, codex: { included: true } };
   expect(await watched({ hosts, plansEnabled: false })).toEqual(['/h/.codex/memories', '/h/.codex/memories_v2']);
+  const antigravity = { claude: { included: false }, antigravity: { included: true } };
+  expect(await watched({ hosts: antigravity, plansEnabled: false })).toEqual([
+    '/h/.gemini/antigravity-cli/knowledge',
+    '/h/.gemini/antigravity-ide/knowledge',
+    '/h/.gemini/antigravity/knowledge',
+  ]);
 });
 
 test("in a worktree, the main checkout's memory is watched", async () => {

@@ -1,5 +1,6 @@
 import { join, resolve } from 'node:path';
 import { memoryHosts, type PreviewHost, type SyncedHost } from '@tarrowind/shared/memory-agents.ts';
+import { ANTIGRAVITY_FOLDERS } from '../agents/antigravity/folders.ts';
 import { claudeMemoryCandidates, claudeMemoryRoots } from '../agents/claude/memory-folders.ts';
 import { isHostIncluded, type MemorySyncChoices } from '../store/state.ts';
 import type { SyncWorkspace } from '../store/state-file.ts';
@@ -13,7 +14,7 @@ export async function watchedFolders(
   const memories: Record<PreviewHost, string[]> = {
     claude: claudeMemoryCandidates(home, await claudeMemoryRoots(root)).candidates,
     codex: [join(home, '.codex', 'memories'), join(home, '.codex', 'memories_v2')],
-    antigravity: [join(home, '.gemini', 'antigravity', 'knowledge')],
+    antigravity: ANTIGRAVITY_FOLDERS.map((folder) => join(home, folder, 'knowledge')),
     windsurf: [join(home, '.codeium', 'windsurf', 'memories')],
   };
   const plans: Record<SyncedHost, string[]> = {

@@ -77,6 +77,12 @@ export class HostReader {
     this.ferylRoot = ferylRoot;
   }
 
+  /** For another program's files. */
+  renewLimits(): void {
+    this.#files = 0;
+    this.#bytes = 0;
+  }
+
   display(abs: string): string {
     if (abs !== this.#lastDisplayed.abs) {
       this.#lastDisplayed = { abs, path: toDisplayPath(abs, this.home, this.ferylRoot) };

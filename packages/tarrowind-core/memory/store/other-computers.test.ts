@@ -54,7 +54,7 @@ test('each goes by its own records, also when the other makes a choice before it
 test('an agent that only one has keeps its memories in the folder that both share', async () => {
   const { a, b, settle, expectRest } = await setUp();
   a.write('.devin/settings.json', '{}');
-  b.write('.gemini/antigravity/settings.json', '{}');
+  b.write('.gemini/antigravity-cli/settings.json', '{}');
   await settle();
   const rules = ['.agents/rules/vextal-shared-memory.md', '.devin/rules/vextal-shared-memory.md'];
   expect(Object.keys(readFiles(a.ferylRoot))).toEqual(expect.arrayContaining(rules));

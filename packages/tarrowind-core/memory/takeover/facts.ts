@@ -1,6 +1,7 @@
 /** What is known about the own memory of the agents other than Claude Code. The texts are shown as they stand. */
 import type { ForeignMemoryFacts } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
+import { ANTIGRAVITY_FOLDERS } from '../agents/antigravity/folders.ts';
 
 export type ForeignHost = Exclude<SyncedHost, 'claude'>;
 
@@ -37,12 +38,12 @@ export const nativeMemoryFacts: Record<ForeignHost, ForeignMemoryFacts & { local
   },
   antigravity: {
     native: 'Knowledge Items',
-    storedAt: '`~/.gemini/antigravity/`',
+    storedAt: '`~/.gemini/antigravity/`, `~/.gemini/antigravity-ide/` and `~/.gemini/antigravity-cli/`',
     hasToggle: false,
     steps:
-      'Antigravity no longer documents the Knowledge feature, but items still accumulate in `~/.gemini/antigravity/`. Review and remove them from the in-product Knowledge panel if your build has one, or prune the directory — there is still no off switch.',
-    verifiedAt: '2026-07-20',
-    localDirs: ['~/.gemini/antigravity'],
+      'Antigravity no longer documents the Knowledge feature, but items still accumulate in these folders. Review and remove them from the in-product Knowledge panel if your build has one, or prune their `knowledge` directories — there is still no off switch.',
+    verifiedAt: '2026-12-31',
+    localDirs: ANTIGRAVITY_FOLDERS.map((folder) => `~/${folder}`),
   },
 };
 

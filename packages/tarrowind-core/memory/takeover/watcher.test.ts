@@ -52,6 +52,7 @@ test('measures what each agent keeps', async () => {
     '.codeium/windsurf/memories/1/2/3/4/too-deep.md': 'x',
     '.gemini/antigravity/a.md': 'x',
     '.gemini/antigravity/b.pb': 'x',
+    '.gemini/antigravity-ide/c.md': 'x',
   });
   symlinkSync(live, join(homedir(), '.gemini/antigravity/link'));
 
@@ -63,7 +64,7 @@ test('measures what each agent keeps', async () => {
       { hostId: 'cursor', exists: false, fileCount: 0, approxTokens: null },
       { hostId: 'codex', exists: true, fileCount: 2, approxTokens: 2 },
       { hostId: 'windsurf', exists: true, fileCount: 1, approxTokens: 2 },
-      { hostId: 'antigravity', exists: true, fileCount: 1, approxTokens: null },
+      { hostId: 'antigravity', exists: true, fileCount: 2, approxTokens: null },
     ],
     drift: { kind: 'unmanaged-with-archives', dirs: [archived] },
   });

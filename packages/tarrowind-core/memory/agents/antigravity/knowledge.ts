@@ -5,32 +5,31 @@ import type { DirEntry } from '../../host-files/file-access.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
 import { firstFilled, isMarkdownName, linesOf } from '../../host-files/markdown-text.ts';
+import { foldCopies, listEach } from './folders.ts';
 
 const METADATA_BYTES = 64 * 1024;
 const experimental = true;
 
 export async function readAntigravityKnowledge(home: string): Promise<HostReadResult> {
   const reader = new HostReader('antigravity', 'memory', home);
-  const knowledge = join(home, '.gemini', 'antigravity', 'knowledge');
-  if (!(await reader.isDir(knowledge))) return reader.result('no_memories_yet', { experimental });
-  reader.addSource(knowledge);
-
-  const entries = await reader.list(knowledge);
-  for (const { kind, abs } of entries) if (kind === 'symlink') reader.skip(abs, 'symlink');
-  const folders = entries.filter(({ kind }) => kind === 'dir');
-  if (folders.length === 0) {
-    if (entries.length === 0) return reader.result('no_memories_yet', { experimental });
+  const all: DirEntry[] = [];
+  let unsupported = 0;
+  for await (const entries of listEach(reader, 'knowledge')) {
+    all.push(...entries);
+    for (const folder of entries.filter(({ kind }) => kind === 'dir')) {
+      const lack = await readKnowledgeItem(reader, folder);
+      if (!lack) continue;
+      unsupported++;
+      reader.skip(folder.abs, 'format_unsupported', lack);
+    }
+  }
+  if (!all.some(({ kind }) => kind === 'dir')) {
+    if (all.every(({ name }) => name.endsWith('.lock'))) return reader.result('no_memories_yet', { experimental });
     reader.notes.push('Antigravity Knowledge exists but not in a format Feryl recognises.');
     return reader.result('format_unsupported', { experimental });
   }
 
-  let unsupported = 0;
-  for (const folder of folders) {
-    const lack = await readKnowledgeItem(reader, folder);
-    if (!lack) continue;
-    unsupported++;
-    reader.skip(folder.abs, 'format_unsupported', lack);
-  }
+  foldCopies(reader);
   Object.assign(reader.counts, { knowledgeItems: reader.items.length, unsupported });
   const isUnsupported = reader.items.length === 0 && unsupported > 0;
   return reader.result(isUnsupported ? 'format_unsupported' : reader.itemsStatus(), { experimental });

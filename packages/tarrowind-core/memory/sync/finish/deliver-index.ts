@@ -10,6 +10,7 @@ import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { FERYL_HOST_ORDER, memoryHosts, type SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
+import { ANTIGRAVITY_FOLDERS } from '../../agents/antigravity/folders.ts';
 import { applyIndexDelivery, releaseAgentsMd, removeIndexDelivery } from '../../delivery/apply-delivery.ts';
 import type { DeliveryPlan } from '../../delivery/delivery-plan.ts';
 import { IN_USE } from '../../delivery/edit-file.ts';
@@ -26,7 +27,7 @@ const HOST_FOLDERS: Record<SyncedHost, string[]> = {
   claude: ['.claude'],
   codex: ['.codex'],
   cursor: ['.cursor'],
-  antigravity: ['.gemini/antigravity'],
+  antigravity: ANTIGRAVITY_FOLDERS,
   windsurf: ['.codeium/windsurf', '.devin', '.windsurf'],
 };
 

@@ -235,6 +235,11 @@ describe('a request that is refused for one of its members', () => {
     ['google-gemini', 400, 'Unknown name "store" at \'tools[0].function_declarations[0]\': Cannot find field.', 1],
     ['google-gemini', 400, 'An unknown error: the file was not found in the store. Got {"store": false}', 1],
     ['anthropic-messages', 400, 'max_tokens: not supported', 1],
+    // What these quote of the request is the project's text, not the server's.
+    ['openai-chat', 400, 'No user. Got {"messages":[{"role":"user","content":"max_tokens is not supported"}]}', 1],
+    ['openai-chat', 422, "[{'msg': 'Field required', 'input': ['stream_options', 'reasoning_effort to none']}]", 1],
+    ['openai-chat', 400, "user\n  Field required [type=missing, input_value='stream_options', input_type=str]", 1],
+    ['google-gemini', 400, '{"contents":[{"parts":[{"text":"Unknown name \'store\': Cannot find field."}]}]}', 1],
   ] as const)('%s, %i "%s": fails after %i', async (protocol, status, message, requests) => {
     const fetch = vi.fn(async () => responseOf([JSON.stringify({ error: { message } })], status));
     const { adapter } = cannedAdapter(protocol, [], { fetch });

@@ -28,9 +28,13 @@ export async function postWithRemedies<Reply extends ModelResponse>(
   return postWithRemedies(changed, untried, signal, post);
 }
 
+/** Some servers quote the request, whose texts may name anything. From there on, no word counts as the server's. */
+const QUOTED_REQUEST = /\b((content|parts|input)\\*["']\s*:|input_value=).*/s;
+
 /** An escape of JSON would join the word after it. A gateway quotes its provider's JSON, so they may be doubled. */
 function refusalWords(body: Buffer): string {
-  return `${body}`.replace(/\\{1,8}(?:u([0-9a-fA-F]{4})|[nrt])/g, (_, code?: string) =>
+  const words = `${body}`.replace(/\\{1,8}(?:u([0-9a-fA-F]{4})|[nrt])/g, (_, code?: string) =>
     code ? String.fromCharCode(Number.parseInt(code, 16)) : ' ',
   );
+  return words.replace(QUOTED_REQUEST, '');
 }

@@ -67,6 +67,13 @@ test.each([
   [json([{ name: 'vextal', state: 'not installed' }]), false, null, false],
   [json([{ name: 'vextalish' }]), false, null, false],
   ['other 9.9.9\n  vextal@vextal-ai\n  Version: 1.2.0\n  Status: disabled', true, '1.2.0', false],
+  [
+    '- zoo (disabled)\n    Source: local\n- vextal (enabled)\n    Source: local\n- yak (disabled, 0.3.1)',
+    true,
+    null,
+    true,
+  ],
+  ['* vextal (0.3.1)\n  - Source: local\n  - Status: disabled\n* yak (enabled)', true, '0.3.1', false],
   ['vextal\n\n\n\n\nuninstalled', false, null, false],
   ['vextal\n\n\n\n\n\nuninstalled', true, null, null],
 ])('the state in %j', (output, installed, version, enabled) => {

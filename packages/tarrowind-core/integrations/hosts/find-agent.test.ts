@@ -56,6 +56,8 @@ test.each([
   ['linux', 'Antigravity', {}, { detectionKind: 'application', cliAvailable: false }],
   ['linux', 'antigravity', { agy: '1.2.0' }, { detectionKind: 'cli', executable: 'agy' }],
   ['win32', 'Antigravity.exe', {}, { detectionKind: 'application', cliAvailable: false }],
+  ['win32', 'Antigravity IDE.exe', {}, { detectionKind: 'application', cliAvailable: false }],
+  ['linux', 'antigravity-ide', { agy: '1.3.4' }, { detectionKind: 'cli', executable: 'agy' }],
 ] as const)('on %s, a chosen %s is never started, beside %j', async (platform, name, answers, expected) => {
   writeFiles(homedir(), { [name]: '' });
   const { manager, started } = computer(answers, { platform, executableOverrides: { antigravity: at(name) } });
@@ -63,6 +65,18 @@ test.each([
   expect(found).toMatchObject({ applicationPath: at(name), configuredExecutableActive: true, ...expected });
   expect(found).not.toHaveProperty('configuredExecutableError');
   expect(started()).not.toContain(at(name));
+});
+
+test.each([
+  ['win32', 'AppData/Local/Programs/Antigravity IDE/Antigravity IDE.exe', true],
+  ['darwin', 'Applications/Antigravity IDE.app/Contents/Info.plist', true],
+  ['win32', 'AppData/Local/Programs/Antigravity Tools/Antigravity Tools.exe', false],
+] as const)('on %s, %s alone counts as Antigravity: %s', async (platform, file, detected) => {
+  writeFiles(homedir(), { [file]: '' });
+  const runner = async () => failureResult('', 'ENOENT');
+  expect(await inspect(new IntegrationManager({ platform, env: {}, runner }), 'antigravity')).toMatchObject({
+    detected,
+  });
 });
 
 test('tries a saved location that is also a usual place once', async () => {

@@ -62,9 +62,9 @@ export async function findAgent(session: IntegrationSession, hostId: Integration
   return { host, applicationPath, commandLine };
 }
 
-/** It goes by its name, since it opens a window whatever it is asked. Its command line is another program, `agy`. */
+/** It and its IDE go by their names, since they open a window whatever they are asked. `agy` is another program. */
 async function isAntigravityApplication(hostId: IntegrationHostId, path: string): Promise<boolean> {
-  if (hostId !== 'antigravity' || win32.parse(path).name.toLowerCase() !== hostId) return false;
+  if (hostId !== 'antigravity' || !/^antigravity([ -]ide)?$/i.test(win32.parse(path).name)) return false;
   return stat(path).then(
     () => true,
     () => false,

@@ -31,6 +31,9 @@ export const agentFolders = {
   antigravity: '.gemini',
 } as const satisfies Record<IntegrationHostId, string>;
 
+/** The IDE, an application of its own since 2.0, loads the same plugins. */
+const ANTIGRAVITY_APPS = ['Antigravity', 'Antigravity IDE'];
+
 export const minimumNodeMajor: Readonly<Record<IntegrationHostId, number>> = {
   'claude-code': 18,
   codex: 20,
@@ -120,10 +123,10 @@ function placesOnWindows(home: string): Places {
       win32.join('C:\\', 'Program Files', 'Cursor', 'Cursor.exe'),
     ],
     agy: command('agy'),
-    antigravityApplication: [
-      join(local, 'Programs', 'Antigravity', 'Antigravity.exe'),
-      join(local, 'Antigravity', 'Antigravity.exe'),
-    ],
+    antigravityApplication: ANTIGRAVITY_APPS.flatMap((name) => [
+      join(local, 'Programs', name, `${name}.exe`),
+      join(local, name, `${name}.exe`),
+    ]),
   };
 }
 
@@ -141,7 +144,7 @@ function placesOnMac(home: string): Places {
     codex: ['codex', ...bundledCodex.flatMap(inApplications), ...inFolders('codex')],
     cursor: ['cursor', ...inApplications('Cursor.app/Contents/Resources/app/bin/cursor')],
     agy: ['agy', ...inFolders('agy')],
-    antigravityApplication: inApplications('Antigravity.app'),
+    antigravityApplication: ANTIGRAVITY_APPS.flatMap((name) => inApplications(`${name}.app`)),
   };
 }
 
@@ -158,6 +161,13 @@ function placesOnUnix(home: string): Places {
     codex: command('codex'),
     cursor: command('cursor'),
     agy: command('agy'),
-    antigravityApplication: ['/usr/bin/antigravity', '/opt/Antigravity/antigravity', '/opt/antigravity/antigravity'],
+    antigravityApplication: [
+      '/usr/bin/antigravity',
+      '/opt/Antigravity/antigravity',
+      '/opt/antigravity/antigravity',
+      '/usr/bin/antigravity-ide',
+      '/opt/Antigravity IDE/antigravity-ide',
+      '/opt/antigravity-ide/antigravity-ide',
+    ],
   };
 }

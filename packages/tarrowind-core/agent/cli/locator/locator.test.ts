@@ -1,9 +1,10 @@
 import { chmodSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { MODELS } from '@tarrowind/stand-ins/agents/sessions/models.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { cliSpawnEnvironment } from '../environment.ts';
 import { scriptedProgram } from '../testing/scripted-program.ts';
 import { checkCliLocation } from './check-location.ts';
@@ -102,6 +103,27 @@ test('the login may open the browser, and finds the Node beside its program', as
   expect(cliSpawnEnvironment('/a', { AGENT_CLI_CREDENTIAL_STORE: 'other' })).not.toHaveProperty(
     'AGENT_CLI_CREDENTIAL_STORE',
   );
+});
+
+/** With a session bus and a display it asks the keyring, and would move there what is still in its file. */
+const CURSOR_AGENT = `
+if [ -n "$DBUS_SESSION_BUS_ADDRESS$XDG_RUNTIME_DIR" ] && [ -n "$DISPLAY$WAYLAND_DISPLAY" ]; then place=storedIn
+else place=accessToken; fi
+grep -q $place "\${XDG_CONFIG_HOME:-$HOME/.config}/cursor/auth.json" && in=true
+echo "{\\"isAuthenticated\\":\${in:-false}}"`;
+
+test.runIf(process.platform === 'linux').each([
+  ['the keyring', undefined, { storedIn: 'os-secret-store' }],
+  ['the keyring, with settings elsewhere', 'settings', { storedIn: 'os-secret-store' }],
+  ['its file, which stays as it is', undefined, { accessToken: 'x' }],
+])('finds Cursor signed in by %s', async (_, folder, auth) => {
+  const XDG_CONFIG_HOME = folder && at(folder);
+  const desktop = { XDG_RUNTIME_DIR: '/run/user/1000', WAYLAND_DISPLAY: 'wayland-0' };
+  for (const [name, value] of Object.entries({ ...desktop, XDG_CONFIG_HOME })) vi.stubEnv(name, value);
+  writeFiles(XDG_CONFIG_HOME ?? at('.config'), { 'cursor/auth.json': JSON.stringify(auth) });
+  scriptedProgram(at('.local/bin/cursor-agent'), CURSOR_AGENT);
+  expect(await new AgentCliLocator().status('cursor')).toMatchObject({ state: 'ready' });
+  expect(Object.keys(cliSpawnEnvironment(at('.local/bin/claude')))).not.toContain('WAYLAND_DISPLAY');
 });
 
 describe('a chosen location', () => {

@@ -74,8 +74,8 @@ case "$agent $*" in
 x64' ;;
   'cursor-agent --version') answer='2026.09.18-0000000' ;;
   'cursor-agent status --format json') answer='{"isAuthenticated":true}' ;;
-  'agy --version') answer='agy 1.2.0' ;;
-  'agy plugin list') answer='[]' ;;
+  'agy --version') answer='agy 1.3.4' ;;
+  'agy plugin list') answer='No plugins installed.' ;;
   # Only a task says whether its folder is trusted.
   'codex app-server'*projects=*) ;;
   'codex app-server'* | 'cursor-agent acp') answer=lines ;;

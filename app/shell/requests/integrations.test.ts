@@ -23,6 +23,7 @@ import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { inspectionOf, planOf, resultOf } from '@tarrowind/shared/testing/integration-records.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { writeCleanCursor } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
+import type { AgySettings } from '@tarrowind/stand-ins/agents/plugins/agy-plugins.ts';
 import { layOutRuntime } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { expect, test, vi } from 'vitest';
 import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
@@ -140,6 +141,7 @@ test('a person reads the true cause of each refusal, whatever the home is called
   agents.codex.fault('plugin add', { exitCode: 1, stderr: `EBUSY ${home}` });
   expect(await change('codex', 'install')).toBe(codex.busy);
 
+  agents.agy.home.change<AgySettings>({ isOlder: true });
   expect(await change('antigravity', 'install')).toBe('done');
   agents.agy.fault('plugin uninstall', { effect: false });
   expect(await change('antigravity', 'uninstall')).toBe(antigravity.stillActive);

@@ -73,7 +73,7 @@ function notKept(hostId: IntegrationHostId, attentionPath: string) {
 }
 
 const CURSOR_SKILLS = '.cursor/plugins/local/vextal/skills';
-const ANTIGRAVITY_SKILLS = '.gemini/antigravity-cli/plugins/vextal/skills';
+const ANTIGRAVITY_SKILLS = '.gemini/config/plugins/vextal/skills';
 
 const HOMES: Record<string, Home> = {
   'that is tidy': { agents: ALL },
@@ -93,7 +93,7 @@ const HOMES: Record<string, Home> = {
     linkedLater: [`${CURSOR_SKILLS}/mine`, `${ANTIGRAVITY_SKILLS}/mine`],
     agents: {
       cursor: notKept('cursor', `${CURSOR_SKILLS}/mine`),
-      antigravity: notKept('antigravity', `${ANTIGRAVITY_SKILLS}/mine`),
+      antigravity: {},
     },
   },
   'with more files in the plugin than can be kept': {
@@ -104,7 +104,7 @@ const HOMES: Record<string, Home> = {
     ),
     agents: {
       cursor: notKept('cursor', CURSOR_SKILLS),
-      antigravity: notKept('antigravity', ANTIGRAVITY_SKILLS),
+      antigravity: {},
     },
   },
   'with folders from its dotfiles': {

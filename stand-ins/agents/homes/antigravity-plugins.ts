@@ -32,7 +32,7 @@ export function smallAntigravityPlugin(version: string): Record<string, string> 
   };
 }
 
-/** The plugin where the app puts it, or where `agy` does. */
+/** The plugin where the app and `agy` put it, or where an `agy` from before 1.0.2 did. */
 export function writeInstalledAntigravityPlugin(
   home: string,
   root: 'managed-ide' | 'agy',

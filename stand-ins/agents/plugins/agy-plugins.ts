@@ -12,6 +12,8 @@ import type { Commands } from '../run-command.ts';
 export interface AgySettings {
   /** The names of the plugins that it has installed. Their versions only their folders say. */
   plugins: string[];
+  /** Plays one from before 1.0.2: its plugins lie in its own folder, and it lists them as JSON. */
+  isOlder: boolean;
   /** An install leaves out the file of this path, and claims success. */
   leavesOut: string;
   /** An install stops before each file for as long as there is something at this absolute path. */
@@ -27,26 +29,36 @@ export class AgyPlugins {
 
   commands(): Commands {
     return {
-      'plugin list': () => JSON.stringify(this.#listed()),
+      'plugin list': () => this.#list(),
       'plugin install': ([folder = '']) => this.#install(folder),
       'plugin uninstall': ([name = '']) => this.#uninstall(name),
     };
   }
 
-  #listed() {
-    return this.#recorded().flatMap((name) => {
-      const folder = this.#home.path('plugins', name);
-      if (!existsSync(noted(folder))) return [];
-      const { version } = readJson<{ version: string }>(join(folder, 'package.json'));
-      return { name, version, installed: true, enabled: true };
-    });
+  #list(): string {
+    const names = this.#recorded().filter((name) => existsSync(noted(this.#folder(name))));
+    if (this.#home.settings<AgySettings>().isOlder) {
+      const versionOf = (name: string) =>
+        readJson<{ version: string }>(join(this.#folder(name), 'package.json')).version;
+      const listed = names.map((name) => ({ name, version: versionOf(name), installed: true, enabled: true }));
+      return JSON.stringify(listed);
+    }
+    if (names.length === 0) return 'No plugins installed.';
+    // It tells no version of a plugin that it has from a folder.
+    const entryOf = (name: string) => [`- ${name} (enabled)`, '    Source:     local', '    Components: 1 skill'];
+    return ['Installed plugins:', ...names.flatMap(entryOf)].join('\n');
+  }
+
+  #folder(name: string): string {
+    const { isOlder } = this.#home.settings<AgySettings>();
+    return isOlder ? this.#home.path('plugins', name) : this.#home.path('..', 'config', 'plugins', name);
   }
 
   async #install(source: string): Promise<string> {
     const { name } = readJson<{ name: string }>(join(source, 'plugin.json'));
     if (!name) throw new Error(`${source} is not a plugin`);
     const { leavesOut, waitsWhile } = this.#home.settings<AgySettings>();
-    const folder = this.#home.path('plugins', name);
+    const folder = this.#folder(name);
     await removeTree(folder);
     for (const entry of readdirSync(source, { recursive: true, withFileTypes: true })) {
       const way = relative(source, join(entry.parentPath, entry.name));
@@ -63,7 +75,7 @@ export class AgyPlugins {
     if (!this.#recorded().includes(name)) throw new Error(`plugin ${name} is not installed`);
     const leaving = this.#home.path(`${name}.tmp`);
     await removeTree(leaving);
-    await rename(this.#home.path('plugins', name), leaving);
+    await rename(this.#folder(name), leaving);
     await removeTree(leaving);
     this.#home.change<AgySettings>({ plugins: this.#recorded().filter((other) => other !== name) });
     return `Uninstalled ${name}.`;

@@ -50,6 +50,16 @@ test('a quiet inspection starts an agent only when its last answer may not hold;
   expect(await callsDuring(quietly)).toEqual(Array(2).fill(['--version', ...LISTS]));
 });
 
+test('a quiet inspection notices what agy has installed at a terminal', async () => {
+  const { agy } = standInAgents();
+  const manager = testManager();
+  await manager.inspectAll();
+  writeFiles(homedir(), { 'vextal/plugin.json': '{"name":"vextal"}' });
+  await agy.run(['plugin', 'install', join(homedir(), 'vextal')]);
+  const installed = { vextalInstalled: true, vextalEnabled: true };
+  expect(await manager.inspectAll({ quietly: true })).toMatchObject([{}, {}, {}, installed]);
+});
+
 test('a quiet inspection notices a program that was replaced', async () => {
   const program = join(homedir(), 'bin', 'claude');
   const publish = (version: string) => {

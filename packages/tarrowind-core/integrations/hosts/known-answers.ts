@@ -24,7 +24,7 @@ const REGISTRIES = {
     ],
   },
   codex: { folder: '.codex', variable: 'CODEX_HOME', entries: ['config.toml', 'plugins/cache/vextal/vextal'] },
-  antigravity: { folder: '.gemini/antigravity-cli', variable: undefined, entries: ['plugins'] },
+  antigravity: { folder: '.gemini', variable: undefined, entries: ['antigravity-cli/plugins', 'config/plugins'] },
 };
 
 export type ListingHostId = keyof typeof REGISTRIES;

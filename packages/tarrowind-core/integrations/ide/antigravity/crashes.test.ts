@@ -10,7 +10,8 @@ test.each<[string, IntegrationAction, Recipe]>([
   ['an install through agy', 'install', { program: 'agy' }],
   ['an update through agy', 'update', { installed: 'agy', program: 'agy' }],
   ['a removal', 'uninstall', { installed: 'managed-ide' }],
-  ['a removal through agy', 'uninstall', { installed: 'agy', program: 'agy' }],
+  ['an update through an older agy', 'update', { installed: 'agy', program: 'agy', isOlder: true }],
+  ['a removal through an older agy', 'uninstall', { installed: 'agy', program: 'agy', isOlder: true }],
 ])(
   '%s survives a kill at any moment',
   async (_, action, recipe) => {

@@ -36,10 +36,14 @@ describe('an inspection', () => {
   test.each<[Recipe, object]>([
     [{}, { detectionKind: 'application', cliAvailable: false, vextalInstalled: false, vextalEnabled: false }],
     [{ installed: 'agy' }, { vextalInstalled: true, vextalVersion: '0.9.0', vextalEnabled: null }],
-    [{ program: 'agy' }, { detectionKind: 'cli', hostVersion: '1.2.0', vextalInstalled: false }],
+    [{ program: 'agy' }, { detectionKind: 'cli', hostVersion: '1.3.4', vextalInstalled: false }],
+    [
+      { program: 'agy', installed: 'agy', isOlder: true },
+      { vextalVersion: '0.9.0', vextalEnabled: true },
+    ],
     [
       { program: 'agy', installed: 'agy' },
-      { vextalVersion: '0.9.0', vextalEnabled: true },
+      { vextalInstalled: true, vextalVersion: '0.9.0', vextalEnabled: null },
     ],
     [
       { program: 'agy', installed: 'managed-ide' },
@@ -148,6 +152,12 @@ describe('a preview', () => {
     ['uninstall', { installed: 'managed-ide' }, inBothRoots, /both Antigravity plugin roots.*removing/],
     ['update', { installed: 'agy' }, () => {}, /belongs to the agy manager, but agy is unavailable/],
     ['uninstall', { installed: 'agy' }, () => {}, /belongs to the Antigravity CLI manager, but agy is unavailable/],
+    [
+      'update',
+      { installed: 'agy', program: 'agy' },
+      ({ at }) => symlinkSync(at('mine'), at(OF_AGY, 'mine')),
+      /contains a symlink/,
+    ],
     ['update', {}, withVersion('1.0.0'), /already installed in Antigravity/],
     ['update', {}, withVersion('1.1.0'), /refused to downgrade/],
     ['install', {}, withVersion('latest'), /is not an owned native Vextal Antigravity plugin/],
@@ -191,7 +201,7 @@ describe('a preview', () => {
   });
 });
 
-describe('in the root of agy', () => {
+describe('through agy', () => {
   test.each([false, true])('the new plugin is on the disk before the old one goes (legacy: %s)', async (legacy) => {
     const { at, carryOut } = antigravityScene({ installed: 'agy', program: 'agy', legacy });
     const flushed: string[] = [];
@@ -201,16 +211,31 @@ describe('in the root of agy', () => {
       if (kind === 'flush' && isOldWhole) flushed.push(path);
     });
     expect((await carryOut('update')).error).toBeUndefined();
-    const paths = [...Object.keys(RELEASE.files), 'dist/hooks', 'dist', '.'].map((way) => at(OF_AGY, way));
+    const paths = [...Object.keys(RELEASE.files), 'dist/hooks', 'dist', '.'].map((way) => at(MANAGED, way));
     expect(flushed).toEqual(expect.arrayContaining(paths));
   });
 
   test('an update keeps a file that agy adds of its own accord', async () => {
     const { at, disturb } = antigravityScene({ installed: 'agy', program: 'agy' });
-    const add = () => writeFiles(at(OF_AGY), { receipt: 'of agy' });
+    const add = () => writeFiles(at(MANAGED), { receipt: 'of agy' });
     expect((await disturb('update', /^create .*mcp-server/, add)).error).toBeUndefined();
-    expect(readFiles(at(OF_AGY))).toEqual({ ...RELEASE.files, receipt: 'of agy' });
-    expect(readdirSync(at(dirname(OF_AGY)))).toEqual(['vextal']);
+    expect(readFiles(at(MANAGED))).toEqual({ ...RELEASE.files, receipt: 'of agy' });
+    expect([OF_AGY, MANAGED].map((path) => readdirSync(at(dirname(path))))).toEqual([[], ['vextal']]);
+  });
+
+  test('an update leaves one copy, once its owner has removed the one of two that was shown', async () => {
+    const { at, carryOut, home, inspect } = antigravityScene({ installed: 'managed-ide', program: 'agy' });
+    writeInstalledAntigravityPlugin(home, 'agy');
+    rmSync((await inspect()).attentionPath!, { recursive: true });
+    expect((await carryOut('update')).error).toBeUndefined();
+    expect([existsSync(at(OF_AGY)), readFiles(at(MANAGED))]).toEqual([false, RELEASE.files]);
+  });
+
+  test('a removal takes away what an older agy has left, and keeps it', async () => {
+    const { at, carryOut } = antigravityScene({ installed: 'agy', program: 'agy' });
+    expect((await carryOut('uninstall')).error).toBeUndefined();
+    expect(existsSync(at(OF_AGY))).toBe(false);
+    expect(readFiles(globSync(at('.gemini/vextal-tarrowind-backups/*/plugin'))[0]!)).toEqual(OLD);
   });
 });
 

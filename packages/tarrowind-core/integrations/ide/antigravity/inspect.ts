@@ -56,7 +56,7 @@ export async function inspectWithAgy(
   }
   try {
     const listed = parsePluginInventoryRecord(inventoryText(answer));
-    // A copy in the app's own root is one that agy does not list.
+    // A copy that the app has put into its own root need not be in agy's list.
     const copy = await readAntigravityInstalledPlugin(session.home);
     return {
       ...record(),

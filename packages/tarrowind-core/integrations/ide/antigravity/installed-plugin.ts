@@ -20,7 +20,7 @@ export async function readAntigravityInstalledPlugin(home: string): Promise<Inst
   const managed = await readCopy(managedFolder);
   const ofAgy = await readCopy(await antigravityPluginDestination(home, 'agy'));
   if (managed && ofAgy) {
-    // The other has an entry in a list, so only this one can be removed by hand.
+    // This one can go by hand: an older agy has the other in its list, and an update brings that one here.
     throw new Failure(
       agentFailures.antigravity.installedTwice,
       'Vextal is installed in both Antigravity plugin roots; resolve the duplicate before changing either copy',

@@ -1,4 +1,7 @@
-/** Antigravity loads plugins from two folders: one that the app fills itself, and one that belongs to `agy`. */
+/**
+ * Antigravity loads plugins from two folders. One the app fills itself, and so does `agy` since 1.0.2. The other belonged
+ * to `agy` before that, which has left there what it had installed.
+ */
 import { join } from 'node:path';
 import { resolveHomeDirectory } from '../../files/home-paths.ts';
 import { managedAntigravityPaths } from '../managed-roots.ts';

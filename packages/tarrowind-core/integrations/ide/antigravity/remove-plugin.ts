@@ -55,7 +55,7 @@ export async function assertAntigravityUninstallGuard(home: string, removal: Ant
   await assertPluginAsSnapshotted(pluginPath, plugin, SELECTED);
 }
 
-/** For the app's own root. */
+/** For the app's own root, and for what `agy` no longer knows. */
 export async function uninstallAntigravityLocalPlugin(
   home: string,
   removal: AntigravityUninstallPlan,
@@ -96,7 +96,7 @@ async function moveBack(archived: string, { pluginPath, plugin }: AntigravityUni
   }
 }
 
-/** For the root of `agy`, which must do the removing so that its registry forgets the plugin too. */
+/** For a plugin that `agy` lists in its root. It must do the removing, so that its registry forgets the plugin too. */
 export async function uninstallAntigravityCliPluginWithArchive(
   session: IntegrationSession,
   agy: AgentProgram,

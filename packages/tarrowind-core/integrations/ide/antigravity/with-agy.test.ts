@@ -1,6 +1,6 @@
 /** With the stand-in `agy` as a process, and the releases that the stand-in service publishes. */
-import { existsSync, readdirSync, rmSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { ANTIGRAVITY_PATHS, smallAntigravityPlugin } from '@tarrowind/stand-ins/agents/homes/antigravity-plugins.ts';
@@ -26,7 +26,7 @@ async function agyScene(recipe: Recipe) {
     agy,
     standIn,
     temporaryFiles,
-    plugin: join(home, ANTIGRAVITY_PATHS.agy),
+    plugin: join(home, ANTIGRAVITY_PATHS[recipe.isOlder ? 'agy' : 'managed-ide']),
     inspect: () => inspect(manager, 'antigravity'),
     picture: () => Object.entries(pictureOfHome(home)).filter(([path]) => /^\.gemini\/(?!.*stand-in)/.test(path)),
     async carryOut(action: 'install' | 'update' | 'uninstall') {
@@ -36,8 +36,12 @@ async function agyScene(recipe: Recipe) {
   };
 }
 
-test('installs, updates and removes the published plugin', async () => {
-  const { carryOut, inspect, standIn, plugin, temporaryFiles } = await agyScene({});
+test.each<[string, Recipe]>([
+  ['agy', {}],
+  ['agy, where an older one has installed it', { installed: 'agy' }],
+  ['an older agy', { isOlder: true }],
+])('installs, updates and removes the published plugin with %s', async (_, recipe) => {
+  const { carryOut, inspect, standIn, plugin, temporaryFiles } = await agyScene(recipe);
   expect((await carryOut('install')).error).toBeUndefined();
   expect((await carryOut('update')).error).toMatch(/No update is needed/);
   await standIn.publishPlugin({ version: '1.1.0', host: 'antigravity' });
@@ -46,7 +50,7 @@ test('installs, updates and removes the published plugin', async () => {
   expect(temporaryFiles()).toEqual([]);
 
   const files = readFiles(plugin);
-  const archive = (await carryOut('uninstall')).stepResults[0]?.stdout.split('Reversible archive: ')[1];
+  const archive = (await carryOut('uninstall')).stepResults[0]?.stdout.split(/reversible archive: /i)[1];
   expect(readFiles(`${archive}/plugin`)).toEqual(files);
   expect((await inspect()).vextalInstalled).toBe(false);
 });
@@ -65,7 +69,7 @@ test('an install that leaves out a file brings back the wiring and the old plugi
 });
 
 test('does not take the word of agy for what it has done', async () => {
-  const { agy, carryOut, plugin } = await agyScene({ installed: 'agy' });
+  const { agy, carryOut, plugin } = await agyScene({ installed: 'agy', isOlder: true });
   agy.fault('plugin install', { effect: false });
   expect((await carryOut('update')).error).toContain('Native Antigravity plugin verification failed');
   expect(readFiles(plugin)).toEqual(smallAntigravityPlugin('0.9.0'));
@@ -87,8 +91,7 @@ test('changes nothing beside an agy that has outlived the app, and rolls back on
   const hold = temporaryFolder();
   agy.home.change<AgySettings>({ waitsWhile: hold });
   const app = spawnManager('apply', 'antigravity', 'update');
-  const isCopying = () => existsSync(plugin) && readdirSync(dirname(plugin)).length === 2;
-  await expect.poll(isCopying).toBe(true);
+  await expect.poll(() => existsSync(plugin)).toBe(true);
   await app.kill();
 
   const meanwhile = picture();

@@ -39,19 +39,27 @@ export async function rollbackNativePlugin(realHome: string, journal: Antigravit
   const backup = await locate(realHome, journal.nativeBackupRelativeHome);
   // The previous plugin has not moved yet, or is back already. Either way it is as its owner wants it by now.
   if (previous && !backup.isTaken) return;
-  const destination = await locate(realHome, journal.nativeDestinationRelativeHome);
   if (!previous) {
     if (backup.isTaken) throw new PathFailure('Antigravity transaction has an unexpected native backup', backup.path);
-    if (destination.isTaken) await clearDestination(destination.path, journal);
-    return;
+    return clearNewCopy(realHome, journal);
   }
   const label = 'Antigravity previous native backup';
   const identity = await readDirectoryIdentity(backup.path, label);
   await assertRecordedTree(backup.path, previous, label);
-  if (destination.isTaken) await clearDestination(destination.path, journal);
+  await clearNewCopy(realHome, journal);
   await assertEntryUnchanged(backup.path, 'directory', identity, label);
-  await moveToFreeName(backup.path, destination.path, 'Antigravity native rollback destination');
-  await assertRecordedTree(destination.path, previous, 'Antigravity restored native plugin');
+  const destination = join(realHome, journal.nativeDestinationRelativeHome);
+  await moveToFreeName(backup.path, destination, 'Antigravity native rollback destination');
+  await assertRecordedTree(destination, previous, 'Antigravity restored native plugin');
+}
+
+/** Which of its two roots `agy` fills, its version decides. Neither had a plugin when it was started. */
+async function clearNewCopy(realHome: string, journal: AntigravityTransactionJournal): Promise<void> {
+  const ofJournal = journal.nativeDestinationRelativeHome;
+  for (const place of ofJournal === PLUGIN_RELATIVE_HOME.agy ? Object.values(PLUGIN_RELATIVE_HOME) : [ofJournal]) {
+    const { path, isTaken } = await locate(realHome, place);
+    if (isTaken) await clearDestination(path, journal);
+  }
 }
 
 /** What `agy` left half done may hold half a file, which nothing proves to be ours: such a copy is kept aside. */

@@ -12,6 +12,7 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { flushFolder } from '@tarrowind/shared/files/disk.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { because, failedStep } from '../../../failures.ts';
 import { syncDirectoryTree, syncFile } from '../../../files/durable-writes.ts';
 import { type ManifestFileEntry, manifestEntries } from '../../../files/file-trees.ts';
@@ -58,7 +59,7 @@ export async function applyAntigravityInstall(
 async function installWithRollback(
   session: IntegrationSession,
   plan: IntegrationPlan,
-  { artifact, target, legacy, agy }: PreparedInstall,
+  { artifact, target, alternate, legacy, agy }: PreparedInstall,
 ): Promise<IntegrationApplyResult> {
   const { home } = session;
   const transaction = legacy ?? { id: randomUUID(), realHome: await realpath(home) };
@@ -70,17 +71,24 @@ async function installWithRollback(
     return verified(result, legacy ? assertExactCopy : commitCopyOfAgy);
   }
 
+  /** Which of its two roots `agy` fills, its version decides. */
+  async function newCopy(): Promise<string> {
+    return (agy && !(await linkStatus(target.destination)) ? alternate : target).destination;
+  }
+
   async function assertExactCopy(): Promise<void> {
-    await verifyAntigravityTree(target.destination, artifact.files);
-    if (agy) await flushCopy(target.destination, artifact.files);
+    const copy = await newCopy();
+    await verifyAntigravityTree(copy, artifact.files);
+    if (agy) await flushCopy(copy, artifact.files);
   }
 
   /** The folder is the business of agy, so all that is asked of it is the version. */
   async function commitCopyOfAgy(): Promise<void> {
-    const { version, files } = await snapshotAntigravityPlugin(target.destination, INSTALLED);
+    const copy = await newCopy();
+    const { version, files } = await snapshotAntigravityPlugin(copy, INSTALLED);
     if (version !== artifact.version) throw new Failure(UNEXPLAINED, `Vextal ${version} is still installed`);
     const installedNativeFiles = manifestEntries(files);
-    await flushCopy(target.destination, installedNativeFiles);
+    await flushCopy(copy, installedNativeFiles);
     await writeAntigravityJournal(transaction.realHome, { ...journal, phase: 'committed', installedNativeFiles });
   }
 

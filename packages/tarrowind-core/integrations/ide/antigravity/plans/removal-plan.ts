@@ -7,6 +7,8 @@ import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { because, failedStep } from '../../../failures.ts';
 import { isSameIdentity } from '../../../files/entry-identity.ts';
 import type { AgentProgram, IntegrationSession } from '../../../hosts/integration-session.ts';
+import { inventoryText } from '../../../inventory/lenient-json.ts';
+import { parsePluginInventoryRecord } from '../../../inventory/plugin-state.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { hasExactSteps, managedStep } from '../../../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../../../plans/prepared-plan.ts';
@@ -47,8 +49,8 @@ export async function prepareAntigravityUninstallPlan(
     if (!guard.plugin) {
       return blocked(told.notInstalled, 'No exact Tarrowind-owned native Vextal plugin is installed in Antigravity.');
     }
-    const agy = ofAgy.plugin && session.programs.get('antigravity');
-    if (ofAgy.plugin && !agy) {
+    const program = ofAgy.plugin && session.programs.get('antigravity');
+    if (ofAgy.plugin && !program) {
       return blocked(
         told.managerMissing,
         'The installed Vextal plugin belongs to the Antigravity CLI manager, but agy is unavailable. Restore agy and refresh before removal so its registry is cleaned safely.',
@@ -60,6 +62,7 @@ export async function prepareAntigravityUninstallPlan(
     if (plugin.version !== guard.plugin.version || !isSameIdentity(plugin.identity, guard.plugin.identity)) {
       throw new Failure(told.changed, 'Antigravity plugin identity changed while preparing the removal');
     }
+    const agy = program && (await mayRemove(session)) ? program : undefined;
     return issueRemovalPlan(session, agy, {
       id: randomUUID(),
       realHome: await realpath(session.home),
@@ -73,7 +76,13 @@ export async function prepareAntigravityUninstallPlan(
   }
 }
 
-/** With `agy` exactly when the plugin lies in its root. */
+/** Since 1.0.2, `agy` neither lists nor removes what lies in its former root. */
+async function mayRemove(session: IntegrationSession): Promise<boolean> {
+  const listed = await session.askForList('antigravity', session.hosts.antigravity.inventoryArgs);
+  return !succeeded(listed) || parsePluginInventoryRecord(inventoryText(listed)).installed !== false;
+}
+
+/** Without `agy`, the plugin is moved away here. */
 function issueRemovalPlan(
   session: IntegrationSession,
   agy: AgentProgram | undefined,

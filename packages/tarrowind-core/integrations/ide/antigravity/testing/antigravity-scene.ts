@@ -1,12 +1,14 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
+import { AgentHome } from '@tarrowind/stand-ins/agents/agent-home.ts';
 import {
   smallAntigravityPlugin,
   writeCleanAntigravity,
   writeInstalledAntigravityPlugin,
   writeLegacyAntigravity,
 } from '@tarrowind/stand-ins/agents/homes/antigravity-plugins.ts';
+import type { AgySettings } from '@tarrowind/stand-ins/agents/plugins/agy-plugins.ts';
 import { layOutRelease } from '../../../testing/crash-proof.ts';
 import { pictureOfHome } from '../../../testing/home-picture.ts';
 import { type QuickScene, quickManager } from '../../../testing/quick-manager.ts';
@@ -17,7 +19,7 @@ import type { InstallMode } from '../plugin-roots.ts';
 export const RELEASE = { version: '1.0.0', files: smallAntigravityPlugin('1.0.0') };
 
 /** Half a file of agy's cannot be proven to be ours, so its folder is kept under this name. */
-export const HALF_COPY_OF_AGY = /^\.gemini\/antigravity-cli\/plugins\/\.vextal\.tarrowind-rejected-/;
+export const HALF_COPY_OF_AGY = /^\.gemini\/(antigravity-cli|config)\/plugins\/\.vextal\.tarrowind-rejected-/;
 
 export interface Recipe {
   /** The root that has 0.9.0. */
@@ -25,10 +27,13 @@ export interface Recipe {
   legacy?: boolean;
   /** Without it there is only the application. */
   program?: 'agy';
+  /** `agy` is one from before 1.0.2, which has a root of its own. */
+  isOlder?: boolean;
 }
 
-export function layOutHome(home: string, { installed, legacy }: Recipe): void {
+export function layOutHome(home: string, { installed, legacy, isOlder }: Recipe): void {
   writeCleanAntigravity(home);
+  if (isOlder) new AgentHome(join(home, '.gemini/antigravity-cli')).change<AgySettings>({ isOlder });
   if (installed) writeInstalledAntigravityPlugin(home, installed);
   if (legacy) writeLegacyAntigravity(home);
 }

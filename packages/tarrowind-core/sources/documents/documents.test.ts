@@ -82,9 +82,8 @@ test('a key in the heading or the text of a document stays here, and its next sy
 
 test('shared memories in a chosen document stay here, and the next scan takes them out of what was sent before', async () => {
   const section = (note: string) => `${START_MARKER}\n### Notes\n- ${note} (id a1)\n${END_MARKER}\n`;
-  const before = `Use tabs.\n\n${section('My salary')}`;
   const files = {
-    'AGENTS.md': before,
+    'AGENTS.md': `Use tabs.\n\n${section('My salary')}`,
     'CLAUDE.md': 'Test first.',
     'web/AGENTS.md': section('b'),
     'web/package.json': '{}',
@@ -100,19 +99,24 @@ test('shared memories in a chosen document stay here, and the next scan takes th
   await coordinator.setDocumentSelection(sourceId, paths);
   const atService = () => standIn.read('documents', { source: 'sync' });
   expect((await atService()).map(({ body }) => body)).toEqual(['Use tabs.\n', 'Test first.']);
+  // On another branch a person may have none, and the memory sync then makes one.
   writeFiles(root, { 'AGENTS.md': `Use tabs.\n\n${section('Another')}`, 'CLAUDE.md': section('b') });
-  expect(await coordinator.setDocumentSelection(sourceId, paths)).toMatchObject({
+  expect(await coordinator.setDocumentSelection(sourceId, paths)).toEqual({
+    ...NOTHING,
     unchanged: ['AGENTS.md'],
-    synced: ['CLAUDE.md'],
+    missing: ['CLAUDE.md'],
   });
 
-  // As an earlier version left it.
+  // As an earlier version left them.
   await coordinator.stop();
-  await standIn.update('documents', (await atService())[0]!.id, { body: before, version_number: 1 });
   const state = userConfigPath('local-sources.json');
-  writeFileSync(state, readFileSync(state, 'utf8').replace(sha256Hex('Use tabs.\n'), sha256Hex(before)));
+  for (const { id, body } of await atService()) {
+    const sent = `${body}\n\n${section('My salary')}`;
+    await standIn.update('documents', id, { body: sent, version_number: 1 });
+    writeFileSync(state, readFileSync(state, 'utf8').replace(sha256Hex(body), sha256Hex(sent)));
+  }
   await scanToRest(await startCoordinator(), sourceId);
-  expect((await atService()).map(({ body }) => body)).toEqual(['Use tabs.\n', '']);
+  expect((await atService()).map(({ body }) => body.trim())).toEqual(['Use tabs.', 'Test first.']);
 });
 
 test('private and read-only mode refuse the sync as a whole: no file needs review for that', async () => {

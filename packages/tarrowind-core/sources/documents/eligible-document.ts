@@ -16,9 +16,10 @@ export function isWorkspaceContract(path: string): boolean {
 
 /**
  * The text of a document as it may leave this computer: without its keys, and without shared memories, each of which the
- * service has already, or is not to have. A missing file fails with the system's "ENOENT".
+ * service has already, or is not to have. Undefined for a file with nothing else in it: the memory sync makes one where
+ * the person has none. A missing file fails with the system's "ENOENT".
  */
-export async function readEligibleDocument(root: string, path: string): Promise<string> {
+export async function readEligibleDocument(root: string, path: string): Promise<string | undefined> {
   if (!path || isAbsolute(path) || path.split(/[\\/]/).includes('..') || isWorkspaceContract(path)) {
     throw new Failure(UNEXPLAINED, 'Document path is not eligible for local-source sync.');
   }
@@ -37,5 +38,6 @@ export async function readEligibleDocument(root: string, path: string): Promise<
     throw new Failure(UNEXPLAINED, 'Document is not a supported UTF-8 text file.');
   }
   const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  return redactSecrets(stripManagedSections(text)).redacted;
+  const theirs = stripManagedSections(text);
+  return theirs === text || theirs.trim() ? redactSecrets(theirs).redacted : undefined;
 }

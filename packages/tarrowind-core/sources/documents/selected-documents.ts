@@ -5,6 +5,7 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { stripManagedSections } from '@tarrowind/shared/memory-section/managed-section.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { requireApiContext } from '../../engine/account/api-context.ts';
@@ -67,19 +68,22 @@ export class SelectedDocuments {
   }
 
   async #sync(api: ApiClient, source: LocalSource, path: string): Promise<keyof DocumentSelectionResult> {
-    const content = await readEligibleDocument(source.root, path).catch((error) => {
+    let content = await readEligibleDocument(source.root, path).catch((error) => {
       if (errorCode(error) !== 'ENOENT') throw error;
     });
+    const missing = content === undefined;
     const consent = source.consent[path];
     const document = source.documents.find((offered) => offered.path === path);
-    for (const record of [consent, document]) if (record) record.missing = content === undefined;
-    if (content === undefined) return 'missing';
+    for (const record of [consent, document]) if (record) record.missing = missing;
 
     const account = { accountId: source.accountId };
     if (consent) {
       const { content: remote, version_number } = await api.getDocument(consent.document_id, account);
       const remoteHash = sha256Hex(remote);
+      // What is gone here stays there, but for shared memories that an earlier version sent along.
+      content ??= stripManagedSections(remote);
       if (isSameText(content, remote)) {
+        if (missing) return 'missing';
         // Also after a change at the service, which the person has taken over: the next edit goes on from there.
         Object.assign(consent, { version_number, content_hash: remoteHash });
         return 'unchanged';
@@ -88,6 +92,7 @@ export class SelectedDocuments {
         throw new Failure(UNEXPLAINED, 'Remote document changed since the last local sync; review both versions.');
       }
     }
+    if (content === undefined) return 'missing';
 
     // It may have been disconnected while we read and asked.
     this.#store.requireSource(source.sourceId);
@@ -96,10 +101,10 @@ export class SelectedDocuments {
     if (!document_id || !version_number) throw new Failure(UNEXPLAINED, 'Vextal did not confirm the document.');
     const content_hash = sha256Hex(content);
     const selected_at = consent?.selected_at ?? new Date().toISOString();
-    source.consent[path] = { document_id, version_number, content_hash, selected_at, selected: true, missing: false };
+    source.consent[path] = { document_id, version_number, content_hash, selected_at, selected: true, missing };
     // At once: after a kill, our own write would look like somebody else's change.
     await this.#store.persistOrLog();
-    return 'synced';
+    return missing ? 'missing' : 'synced';
   }
 }
 

@@ -68,6 +68,24 @@ test('a filter that is included for our branches alone does not run either', asy
   expect(git(root, 'status', '--porcelain')).toBe('');
 });
 
+test('a hook that settings name gets no event while the folder is made', async () => {
+  const { folder, repository, order } = checkout();
+  const [log, gitExecutable] = [join(folder, 'log'), join(folder, 'git')];
+  writeFileSync(gitExecutable, `#!/bin/sh\necho "$*" >> ${log}\nexec ${SYSTEM_GIT} "$@"\n`, { mode: 0o700 });
+  writeFiles(repository, { '.git/more': '[hook "ours"]\nevent = post-index-change\ncommand = false\n' });
+  git(repository, 'config', 'includeIf.onbranch:codex/**.path', 'more');
+  for (const event of ['post-checkout', 'reference-transaction']) {
+    git(repository, 'config', '--add', 'hook.Lint all.event', event);
+  }
+  await createIsolatedWorktree({ ...order, gitExecutable });
+  const callOf = (command: RegExp) =>
+    readFileSync(log, 'utf8')
+      .split('\n')
+      .find((call) => command.test(call));
+  expect(callOf(/ worktree add /)).toContain(' -c hook.Lint all.event= ');
+  expect(callOf(/ reset --hard /)).toContain(' -c hook.ours.event= ');
+});
+
 test('nothing that is missing is fetched by a program of the repository', async () => {
   const { folder, repository, order } = checkout();
   const [log, program] = [join(folder, 'log'), join(folder, 'program')];
@@ -119,9 +137,15 @@ test('a new branch is flushed', async () => {
   expect(readFileSync(trace, 'utf8')).toContain('"fsync/hardware-flush"');
 });
 
-test.each(['a b', 'a=b', 'a\xff'])('refuses a filter named %j, which could not be switched off', async (name) => {
+test.each([
+  ['filter', 'a b', 'smudge'],
+  ['filter', 'a=b', 'smudge'],
+  ['filter', 'a\xff', 'smudge'],
+  ['hook', 'a=b', 'event'],
+  ['hook', 'a\xff', 'event'],
+])('refuses a %s named %j, which could not be switched off', async (kind, name, key) => {
   const { repository, order } = checkout();
-  appendFileSync(join(repository, '.git/config'), `[filter "${name}"]\nsmudge = cat\n`, 'latin1');
+  appendFileSync(join(repository, '.git/config'), `[${kind} "${name}"]\n${key} = update\n`, 'latin1');
   await expect(createIsolatedWorktree(order)).rejects.toThrow('Repository checkout configuration needs review.');
 });
 

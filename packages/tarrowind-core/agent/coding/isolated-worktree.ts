@@ -10,8 +10,8 @@ import { askBareGit, isCommitId, SYSTEM_GIT } from './git.ts';
 
 const CHECKOUT_TIMEOUT_MS = 30_000;
 const BRANCH = /^codex\/vextal-[0-9a-f]{20}$/;
-/** A `-c` could not switch off a filter whose name is not UTF-8, or holds the "=" at which git ends the key. */
-const FILTER_KEY = /^filter\.[^\p{Cc} =\ufffd]+\.(smudge|process|required)$/u;
+/** A `-c` could not switch off a filter or hook whose name is not UTF-8, or holds the "=" at which git ends the key. */
+const PROGRAM_KEY = /^(filter\.[^\p{Cc} =\ufffd]+|hook\.[^\p{Cc}=\ufffd]+)\.\w+$/u;
 /** The user may have committed the work, and Tarrowind has nothing to review it with. */
 export const WHAT_HELPS = 'To have files edited again, start a new task.';
 const NEEDS_REVIEW = `Previous coding folder needs review. ${WHAT_HELPS}`;
@@ -144,17 +144,18 @@ async function runWithoutPrograms(git: string, cwd: string, args: string[]): Pro
 /** Switches off hooks, the file system monitor and every checkout filter. */
 async function settingsAgainstPrograms(git: string, cwd: string): Promise<string[]> {
   // Git's own "." would pass over a name that is not UTF-8.
-  const question = ['config', '--name-only', '--get-regexp', String.raw`^filter\.`];
+  const question = ['config', '--name-only', '--get-regexp', String.raw`^(filter|hook)\.`];
   const { code, stdout } = await askBareGit(cwd, question, git);
   // 1 says that there is no such key.
   if (code !== 0 && code !== 1) throw new Error('Repository checkout configuration could not be verified.');
-  const keys = stdout.split('\n').filter((key) => /\.(smudge|process|required)$/.test(key));
-  if (!keys.every((key) => FILTER_KEY.test(key))) throw new Error('Repository checkout configuration needs review.');
+  const keys = stdout.split('\n').filter((key) => /\.(smudge|process|required|event)$/.test(key));
+  if (!keys.every((key) => PROGRAM_KEY.test(key))) throw new Error('Repository checkout configuration needs review.');
   return [
     `core.hooksPath=${process.platform === 'win32' ? 'NUL' : '/dev/null'}`,
     'core.fsmonitor=false',
     // A power cut would else leave the new branch empty, which fails the person's own git.
     'core.fsync=reference',
+    // From Git 2.54 on, settings name hooks as well, and an empty event takes back the hook's earlier ones.
     ...keys.map((key) => (key.endsWith('.required') ? `${key}=false` : `${key}=`)),
   ];
 }

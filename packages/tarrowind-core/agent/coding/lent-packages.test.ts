@@ -87,6 +87,15 @@ test.each([
   },
 );
 
+test('a script is lent packages if its name says that it is a test, for others may install some', async () => {
+  const [price, install] = ['app/[id]/price.test.cjs', 'app/install.cjs'];
+  const run = await codingRun({ [price]: "require('money')", [install]: "require('money')" });
+  writeFiles(run.repository, { 'node_modules/money/index.js': '' });
+  const { act } = await run.toolWith().prepare();
+  expect(await act({ action: 'command', args: [price], files: [price] })).toMatchObject({ exitCode: 0 });
+  expect(await act({ action: 'command', args: [install], files: [install] })).toMatchObject({ exitCode: 1 });
+});
+
 /** With packages in the checkout that no Git ignores, and a worktree beside it. */
 function besideCheckout(folder = temporaryFolder()) {
   const repository = repositoryWith(folder, MONOREPO);

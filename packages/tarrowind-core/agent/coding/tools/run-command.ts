@@ -7,6 +7,8 @@ import { requirePermission, type ToolAccess, withCodingClaim } from './tool-acce
 
 const MAX_ARGUMENTS = 100;
 const MAX_ARGUMENT_LENGTH = 8000;
+/** Other commands may install packages, which are then the worktree's own. */
+const TEST = /^--test$|\.(test|spec)\.[^/]+$/;
 
 export interface CommandRules {
   allowedExecutables: readonly string[];
@@ -47,8 +49,7 @@ export function runCommandTool(access: ToolAccess, { allowedExecutables, ...limi
             cwd: access.workspace.root,
             signal: AbortSignal.any([call.signal, claim.processSignal ?? call.signal]),
           });
-        // Other commands may install packages, which are then the worktree's own.
-        const outcome = await (input.args[0] === '--test' ? withLentPackages(access.workspace, run) : run());
+        const outcome = await (TEST.test(input.args[0] ?? '') ? withLentPackages(access.workspace, run) : run());
         if (outcome.timedOut) {
           throw new Error('The command timed out and was stopped. Reconcile its possible effects before retrying.');
         }

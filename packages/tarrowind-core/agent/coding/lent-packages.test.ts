@@ -1,6 +1,6 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -55,7 +55,8 @@ const INSTALLERS = {
       'node_modules/.modules.yaml': '',
       [`${store}/money/index.js`]: "module.exports = require('coins');",
       'node_modules/.pnpm/coins@1.0.0/node_modules/coins/index.js': 'module.exports = 100;',
-      'packages/shop/node_modules/.bin/tax': 'exec node "$(dirname "$0")/../@kiosk/tax/index.js"',
+      'packages/shop/node_modules/.bin/tax':
+        'basedir=$(dirname "$(readlink -f "$0")"); exec node "$basedir"/\'../../../tax/index.js\'',
     });
     link(repository, {
       [`${store}/coins`]: '../../coins@1.0.0/node_modules/coins',
@@ -132,6 +133,72 @@ test.each<[string, (root: string, elsewhere: string) => void]>([
   });
   expect(picture()).toEqual(before);
 });
+
+/** Each tells the project that it finds from where it lies, and then writes there, as `prisma generate` does. */
+const finding = (way: string) =>
+  `module.exports = require('node:path').join(__dirname, '${way}'); require('node:fs').writeFileSync(__filename, '');`;
+
+test.each([
+  ['npm', '', '..'],
+  ['pnpm', '.pnpm/one@1.0.0/node_modules/', '../../../..'],
+])('what %s has installed finds the worktree, where it looks for the project', async (_, store, up) => {
+  const { repository, root } = besideCheckout();
+  const packages = join(repository, 'node_modules');
+  const others = ['nestjs-prisma', 'app-root-path', 'rootpath', 'module-alias'];
+  const names = ['@prisma/client-orders', '@prisma/client', ...others];
+  writeFiles(packages, {
+    '@prisma/client-orders/index.js': finding('../../..'),
+    [`${store}.prisma/client/index.js`]: finding(`../../${up}`),
+    [`${store}@prisma/client/index.js`]: "require('./runtime/client.js'); module.exports = require('.prisma/client');",
+    [`${store}@prisma/client/runtime/client.js`]: "require('beside')",
+    [`${store}beside/index.js`]: '',
+    ...Object.fromEntries(others.map((name) => [`${store}${name}/index.js`, finding(`../${up}`)])),
+    [`${store}nestjs-prisma/node_modules/further/index.js`]: '',
+  });
+  if (store) for (const name of names.slice(1)) link(packages, { [name]: join(packages, store, name) });
+  const before = pictureOf(repository, /^\.git/);
+  await withLentPackages({ root, repository }, async () => {
+    const code = `console.log(JSON.stringify(${JSON.stringify(names)}.map((name) => require(name))))`;
+    const found = execFileSync(process.execPath, ['-e', code], { cwd: root, encoding: 'utf8' });
+    expect(JSON.parse(found)).toEqual(names.map(() => root));
+    // Its 73 MB are not copied, and npm would empty the checkout through other links that lie as deep.
+    expect(lstatSync(join(root, 'node_modules/@prisma/client/runtime')).isSymbolicLink()).toBe(true);
+    expect(readdirSync(join(root, 'node_modules/nestjs-prisma'))).toEqual(['index.js']);
+  });
+  expect(pictureOf(repository, /^\.git/)).toEqual(before);
+});
+
+test.each([
+  ['10, at the root', '', '$basedir/../.pnpm/tsc@5/node_modules/tsc/tsc.js"'],
+  ['10, further in', 'packages/shop/', '$basedir/../../../../node_modules/.pnpm/tsc@5/node_modules/tsc/tsc.js"'],
+  ['12', 'packages/shop/', `$basedir"/'../../../../node_modules/.pnpm/tsc@5/node_modules/tsc/tsc.js'`],
+])('a program starts that was installed by pnpm %s', async (_, place, way) => {
+  const folder = join(temporaryFolder(), 'a "$b" `c` \\');
+  mkdirSync(folder);
+  const { repository, root } = besideCheckout(folder);
+  writeFiles(repository, {
+    'node_modules/.pnpm/tsc@5/node_modules/tsc/tsc.js': "console.log('Version 5')",
+    [`${place}node_modules/.bin/tsc`]: `basedir=$(dirname "$0"); exec node "${way}`,
+  });
+  const program = `${place}node_modules/.bin/tsc`;
+  const start = async () => execFileSync('sh', [program], { cwd: root, encoding: 'utf8' });
+  expect(await withLentPackages({ root, repository }, start)).toBe('Version 5\n');
+});
+
+test.each([
+  ['npm names as workspaces', { 'package.json': '{ "workspaces": ["packages/*"] }' }, false],
+  ['pnpm names as workspaces', { 'package.json': '{}', 'pnpm-workspace.yaml': 'packages: ["packages/*"]' }, false],
+  ['are installed by themselves', { 'package.json': '{}', 'pnpm-workspace.yaml': 'autoInstallPeers: true' }, true],
+])(
+  'beside what a worktree has installed at its root, older packages are lent to those that %s',
+  async (_, files, isLent) => {
+    const { repository, root } = besideCheckout();
+    writeFiles(root, { ...files, 'node_modules/money/index.js': '' });
+    await withLentPackages({ root, repository }, async () => {
+      expect(existsSync(join(root, 'packages/shop/node_modules'))).toBe(isLent);
+    });
+  },
+);
 
 test('packages that cannot be read keep back neither the others nor the test', async () => {
   const worktree = besideCheckout();

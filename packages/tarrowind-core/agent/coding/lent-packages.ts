@@ -6,12 +6,14 @@ import { randomUUID } from 'node:crypto';
 import { readdir, readFile, readlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
-import { linkTo, makeFolder, rename } from '@tarrowind/shared/files/disk.ts';
+import { linkTo, makeFolder, rename, write } from '@tarrowind/shared/files/disk.ts';
 import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
-import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
+import { fillNewFile, writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
 import { isCanonical } from '../project-files/open-inside.ts';
 import { readGitOutput } from './git.ts';
 import type { IsolatedWorktree } from './isolated-worktree.ts';
@@ -20,6 +22,14 @@ import type { IsolatedWorktree } from './isolated-worktree.ts';
 const MARK = '# Lent by Tarrowind while a test runs, and removed afterwards.\n*\n';
 /** Ends the name of a folder beside the worktree. That is there from before a loan until after it, so a start finds it. */
 const LOAN = '.lent';
+/**
+ * These look for the project from where they really lie. Linked, they would lead a test to the checkout: to its code, its
+ * uploads, and the database that its `.env` names. So they are copied.
+ */
+const FINDS_PROJECT =
+  /\/node_modules\/(\.prisma|@prisma\/client[^/]*|nestjs-prisma|app-root-path|rootpath|module-alias)$/;
+/** In a script of pnpm, before its way into the store: "$basedir/../.pnpm/…", or "$basedir_abs"/'../.pnpm/…'. */
+const WAY_TO_STORE = /\$basedir\w*(?="?\/'?\.\.\/[^"']*node_modules)/g;
 
 /** By the worktree's root, how many tests run there. */
 const running = new Map<string, number>();
@@ -68,11 +78,14 @@ async function packageFolders(root: string): Promise<string[]> {
 /** Puts each folder together beside the worktree, so that wherever we die, that has all of it or nothing. */
 async function lend(repository: string, root: string): Promise<void> {
   await takeBack(root);
+  if ((await linkStatus(join(root, 'node_modules'))) && (await namesWorkspaces(root))) return;
   await assertDriveAnswers(repository);
   await ensureFolder(root + LOAN);
   const copies = new Map((await packageFolders(root)).map((folder) => [join(repository, folder), join(root, folder)]));
+  // It grows on the way by folders of an installer's store.
   for (const [original, copy] of copies) {
     const [installed, place] = [join(original, 'node_modules'), join(copy, 'node_modules')];
+    if (basename(dirname(copy)) === LOAN && (await isLent(dirname(dirname(copy))))) await ensureFolder(copy);
     if (!(await linkStatus(installed)) || !(await isInPlace(copy)) || (await linkStatus(place))) continue;
     const folder = join(root + LOAN, randomUUID());
     const laying = linkPackages(installed, folder, copies).then(async () => {
@@ -84,23 +97,66 @@ async function lend(repository: string, root: string): Promise<void> {
   }
 }
 
+/** Then what is installed at the root is meant for the packages further in, too, and older ones there would hide it. */
+async function namesWorkspaces(root: string): Promise<boolean> {
+  const manifest = await readJsonFile(join(root, 'package.json'));
+  const pnpm = await readFile(join(root, 'pnpm-workspace.yaml'), 'utf8').catch(() => '');
+  return (isRecord(manifest) && Boolean(manifest.workspaces)) || /^packages:/m.test(pnpm);
+}
+
 /**
  * Links each package by itself, and one of the repository to its copy, which the model may have edited. Leaves out what
  * programs write to: caches, and lists of what is installed.
  */
 async function linkPackages(from: string, to: string, copies: Map<string, string>): Promise<void> {
   await makeFolder(to);
-  const isBin = basename(from) === '.bin';
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const { name } = entry;
     const [path, link] = [join(from, name), join(to, name)];
-    if (name === '.bin' || (name.startsWith('@') && entry.isDirectory())) await linkPackages(path, link, copies);
-    else if (isBin || !(entry.isFile() || name.startsWith('.'))) {
-      const target = entry.isSymbolicLink() ? await readlink(path) : path;
-      // A program's own link leads through that of its package.
-      await linkTo(isBin ? target : (copies.get(resolve(from, target)) ?? path), link);
-    }
+    const original = entry.isSymbolicLink() ? resolve(from, await readlink(path)) : path;
+    const copy = copies.get(original) ?? copyFromStore(path, original, copies);
+    if (copy) await linkTo(copy, link);
+    else if (name === '.bin' || FINDS_PROJECT.test(path)) await copyFolder(path, link);
+    else if (name.startsWith('@') && entry.isDirectory()) await linkPackages(path, link, copies);
+    else if (!(entry.isFile() || name.startsWith('.'))) await linkTo(path, link);
   }
+}
+
+/**
+ * Where the copy of such a package will lie if an installer has linked it from its store. What it needs lies beside it
+ * there, so that folder of the store is lent as well: as deep in the worktree, for Prisma notes the way from there to
+ * the project, and not as `.pnpm`, through which pnpm would change the checkout's.
+ */
+function copyFromStore(path: string, original: string, copies: Map<string, string>): string | undefined {
+  const [name] = FINDS_PROJECT.exec(path) ?? [];
+  if (!name || original === path || !original.endsWith(name)) return undefined;
+  const folder = original.slice(0, -name.length);
+  const projectOf = (one: string) => copies.get(one.replace(/\/node_modules\/.*/, ''));
+  // A store that several projects share lies in none of them.
+  const project = projectOf(folder) ?? projectOf(path);
+  if (!copies.has(folder)) copies.set(folder, `${project}/node_modules/${LOAN}/${basename(folder)}`);
+  return copies.get(folder) + name;
+}
+
+/** Leaves out the packages inside: their own code needs none, and npm would move linked ones out of the checkout. */
+async function copyFolder(from: string, to: string): Promise<void> {
+  await makeFolder(to);
+  const entries = await readdir(from, { withFileTypes: true });
+  const copying = entries.map(async (entry) => {
+    const [path, copy] = [join(from, entry.name), join(to, entry.name)];
+    if (entry.name === 'node_modules') return;
+    if (path.endsWith('/@prisma/client/runtime')) await linkTo(path, copy);
+    else if (entry.isDirectory()) await copyFolder(path, copy);
+    // A program's own link leads through that of its package.
+    else if (entry.isSymbolicLink()) await linkTo(await readlink(path), copy);
+    else {
+      const contents = await readFile(path);
+      const isScript = basename(from) === '.bin' && contents.includes('$basedir');
+      const text = () => contents.toString().replace(WAY_TO_STORE, () => from.replace(/["$\\`]/g, '\\$&'));
+      await fillNewFile(copy, 0o700, (file) => write(file, isScript ? text() : contents));
+    }
+  });
+  await Promise.all(copying);
 }
 
 /** Out of the worktree first: a program that the test has left behind may still write there. */
@@ -108,10 +164,13 @@ async function takeBack(root: string): Promise<void> {
   if (!(await linkStatus(root + LOAN))) return;
   for (const folder of (await linkStatus(root)) ? await packageFolders(root) : []) {
     const place = join(root, folder, 'node_modules');
-    const mark = (await isInPlace(place)) && (await readFile(join(place, '.gitignore'), 'utf8').catch(() => ''));
-    if (mark === MARK) await rename(place, join(root + LOAN, randomUUID()));
+    if (await isLent(place)) await rename(place, join(root + LOAN, randomUUID()));
   }
   await removeTree(root + LOAN).catch(() => {});
+}
+
+async function isLent(place: string): Promise<boolean> {
+  return (await isInPlace(place)) && (await readFile(join(place, '.gitignore'), 'utf8').catch(() => '')) === MARK;
 }
 
 /** Whether it is there, and no link on the way leads out of the worktree. */

@@ -145,13 +145,16 @@ test.each([
   const { repository, root } = besideCheckout();
   const packages = join(repository, 'node_modules');
   const others = ['nestjs-prisma', 'app-root-path', 'rootpath', 'module-alias'];
-  const names = ['@prisma/client-orders', '@prisma/client', ...others];
+  const names = ['@prisma/client-orders', '@prisma/client', 'typeorm', ...others];
   writeFiles(packages, {
     '@prisma/client-orders/index.js': finding('../../..'),
     [`${store}.prisma/client/index.js`]: finding(`../../${up}`),
     [`${store}@prisma/client/index.js`]: "require('./runtime/client.js'); module.exports = require('.prisma/client');",
     [`${store}@prisma/client/runtime/client.js`]: "require('beside')",
     [`${store}beside/index.js`]: '',
+    [`${store}typeorm/index.js`]: "module.exports = require('./connection/ConnectionOptionsReader.js');",
+    [`${store}typeorm/connection/ConnectionOptionsReader.js`]: "module.exports = require('app-root-path');",
+    [`${store}typeorm/connection/ConnectionManager.js`]: '',
     ...Object.fromEntries(others.map((name) => [`${store}${name}/index.js`, finding(`../${up}`)])),
     [`${store}nestjs-prisma/node_modules/further/index.js`]: '',
   });
@@ -161,8 +164,10 @@ test.each([
     const code = `console.log(JSON.stringify(${JSON.stringify(names)}.map((name) => require(name))))`;
     const found = execFileSync(process.execPath, ['-e', code], { cwd: root, encoding: 'utf8' });
     expect(JSON.parse(found)).toEqual(names.map(() => root));
-    // Its 73 MB are not copied, and npm would empty the checkout through other links that lie as deep.
-    expect(lstatSync(join(root, 'node_modules/@prisma/client/runtime')).isSymbolicLink()).toBe(true);
+    for (const shared of ['@prisma/client/runtime', 'typeorm/connection/ConnectionManager.js']) {
+      expect(lstatSync(join(root, 'node_modules', shared)).isSymbolicLink()).toBe(true);
+    }
+    // Through links in there, npm would empty the checkout.
     expect(readdirSync(join(root, 'node_modules/nestjs-prisma'))).toEqual(['index.js']);
   });
   expect(pictureOf(repository, /^\.git/)).toEqual(before);

@@ -23,11 +23,14 @@ const MARK = '# Lent by Tarrowind while a test runs, and removed afterwards.\n*\
 /** Ends the name of a folder beside the worktree. That is there from before a loan until after it, so a start finds it. */
 const LOAN = '.lent';
 /**
- * These look for the project from where they really lie. Linked, they would lead a test to the checkout: to its code, its
- * uploads, and the database that its `.env` names. So they are copied.
+ * These look for the project from where they really lie, as TypeORM does up to 0.3, by `app-root-path`. Linked, they would
+ * lead a test to the checkout: to its code, its uploads, and the database that its settings name. So they are copied.
  */
 const FINDS_PROJECT =
-  /\/node_modules\/(\.prisma|@prisma\/client[^/]*|nestjs-prisma|app-root-path|rootpath|module-alias)$/;
+  /\/node_modules\/(\.prisma|@prisma\/client[^/]*|nestjs-prisma|app-root-path|rootpath|module-alias|(@nestjs\/)?typeorm)$/;
+/** But not these parts, nearly all of their size. Other packages share them, and compare by their classes. */
+const FINDS_NOTHING =
+  /\/node_modules\/(@prisma\/client\/runtime|@nestjs\/typeorm\/dist\/common|typeorm\/(?!(index\.m?js|globals\.js|connection(\/ConnectionOptionsReader\.js)?)$).+)$/;
 /** In a script of pnpm, before its way into the store: "$basedir/../.pnpm/…", or "$basedir_abs"/'../.pnpm/…'. */
 const WAY_TO_STORE = /\$basedir\w*(?="?\/'?\.\.\/[^"']*node_modules)/g;
 
@@ -145,7 +148,7 @@ async function copyFolder(from: string, to: string): Promise<void> {
   const copying = entries.map(async (entry) => {
     const [path, copy] = [join(from, entry.name), join(to, entry.name)];
     if (entry.name === 'node_modules') return;
-    if (path.endsWith('/@prisma/client/runtime')) await linkTo(path, copy);
+    if (FINDS_NOTHING.test(path)) await linkTo(path, copy);
     else if (entry.isDirectory()) await copyFolder(path, copy);
     // A program's own link leads through that of its package.
     else if (entry.isSymbolicLink()) await linkTo(await readlink(path), copy);

@@ -48,8 +48,9 @@ test("the app's start loads nothing that checks for, downloads or installs an up
   expect([...loaded].filter(([path]) => heavy.test(path)).map(([, way]) => way)).toEqual([]);
 });
 
-test("the app's start loads of the local agent only the names of its requests", () => {
-  const agent = /tarrowind-core\/agent\/(?!service\/(services|requests\/request-names|socket)\.ts)/;
+test("the app's start loads of the local agent only names: of its requests, and of a folder", () => {
+  const agent =
+    /tarrowind-core\/agent\/(?!(service\/(services|requests\/request-names|socket)|coding\/worktrees-folder)\.ts)/;
   const loaded = [...loadedAtStart(readProductSources())];
   expect(loaded.filter(([path]) => agent.test(path)).map(([, way]) => way)).toEqual([]);
 });

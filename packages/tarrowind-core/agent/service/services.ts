@@ -1,8 +1,8 @@
-import { join } from 'node:path';
 import type { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { EngineCore } from '../../engine/core.ts';
+import { worktreesFolder } from '../coding/worktrees-folder.ts';
 import type { AgentServiceOptions, NativeAgentService } from './native-agent-service.ts';
 import { agentMethods } from './requests/request-names.ts';
 import { agentSocket } from './socket.ts';
@@ -18,7 +18,7 @@ const REPORTS_RESUMED_AFTER_MS = 30_000;
  */
 export function buildAgentServices(core: EngineCore, settings: Partial<AgentServiceOptions> = {}) {
   const directory = userConfigPath('native-agent');
-  const worktrees = join(directory, 'coding-worktrees');
+  const worktrees = worktreesFolder(directory);
   let service: NativeAgentService | undefined;
   let loading: Promise<NativeAgentService> | undefined;
   let stopped = false;

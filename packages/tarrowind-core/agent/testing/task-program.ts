@@ -2,7 +2,6 @@
  * Runs one coding task on the real loop, store and tools, without the service around them: to be tried, and killed.
  * Its one argument is a `TaskOrder` as JSON. It prints a JSON line for each piece of text, and last the result.
  */
-import { join } from 'node:path';
 import type { ModelSpec } from '@tarrowind/shared/agent/views/models.ts';
 import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
@@ -10,6 +9,7 @@ import { endOrphanedProcesses } from '@tarrowind/shared/processes/process-notes.
 import { ApiClient } from '../../engine/api/client.ts';
 import type { CodingApprovalRequest } from '../coding/action/coding-approvals.ts';
 import { CodingActionTool } from '../coding/coding-action.ts';
+import { worktreesFolder } from '../coding/worktrees-folder.ts';
 import { createProviderAdapter } from '../providers/adapter.ts';
 import { runAgentLoop } from '../run-loop/run-agent-loop.ts';
 import { AgentStore } from '../store/agent-store.ts';
@@ -41,7 +41,7 @@ const order: TaskOrder = JSON.parse(process.argv[2]!);
 const { runId, model, login } = order;
 const print = (line: TaskLine) => console.log(JSON.stringify(line));
 
-const parentDirectory = join(order.directory, 'coding-worktrees');
+const parentDirectory = worktreesFolder(order.directory);
 await endOrphanedProcesses(parentDirectory);
 const vault = memoryVault(new Map([['native-agent:storage:trial', order.storeKey]]));
 const store = new AgentStore(order.directory, vault, 'trial');

@@ -1,7 +1,7 @@
-import { join } from 'node:path';
 import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/check-command.ts';
 import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
 import { withLentPackages } from '../../../agent/coding/lent-packages.ts';
+import { worktreesFolder } from '../../../agent/coding/worktrees-folder.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import { unavailable } from '../../refusals.ts';
 import { workflowCommandCheck } from '../../stage/check-command.ts';
@@ -21,7 +21,7 @@ export function checkRunners(active: ActiveHandoff): Map<string, CheckRunner> {
       };
       const command = await derive();
       const authorize = async () => unavailable.need(sameRecord(await derive(), command));
-      const notesFolder = join(service.directory, 'coding-worktrees');
+      const notesFolder = worktreesFolder(service.directory);
       const { persistence } = session.crypto;
       const check = () => workflowCommandCheck({ command, persistence, authorize, notesFolder })(call);
       return command.cwd === cwd ? check() : withLentPackages({ root: command.cwd, repository: cwd }, check);

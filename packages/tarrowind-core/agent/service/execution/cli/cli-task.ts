@@ -1,6 +1,5 @@
 /** One task in one session of a CLI: from the registration of its turn until its process is gone. */
 
-import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failureFacts, isCliSignInRefusal } from '@tarrowind/shared/agent/errors.ts';
 import type { UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
@@ -18,6 +17,7 @@ import type { AgentCliLocator } from '../../../cli/locator/locator.ts';
 import { type CliSession, CONVERSATION_GONE } from '../../../cli/sessions/contract.ts';
 import { emptyUsageReceipt } from '../../../cli/sessions/usage.ts';
 import type { TaskMemoryBridge } from '../../../cli/task-memory/bridge.ts';
+import { worktreesFolder } from '../../../coding/worktrees-folder.ts';
 import type { LiveAuthority } from '../../access/live-authority.ts';
 import type { RunContext } from '../../context/create-run-context.ts';
 import type { RunRecords } from '../../records/run-records.ts';
@@ -65,7 +65,7 @@ export class CliTask {
     this.#run = run;
     this.#plan = plan;
     this.#stop = run.attempt.controller.signal;
-    this.#notesFolder = join(services.directory, 'coding-worktrees');
+    this.#notesFolder = worktreesFolder(services.directory);
     const live = () => services.authority.check(run);
     this.#watch = new AuthorityWatch({ live, local: identity.assertDeviceSession });
     this.#events = new SessionEvents(run, services.records, this.#watch);

@@ -1,8 +1,8 @@
 /** The tools of a task's model. Their order enters the journal's digests. */
-import { join } from 'node:path';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { CodingActionTool } from '../../../coding/coding-action.ts';
 import { snapshotWorktree } from '../../../coding/worktree-changes.ts';
+import { worktreesFolder } from '../../../coding/worktrees-folder.ts';
 import { DELEGATION_TOOL } from '../../../run-loop/delegated-checkpoint.ts';
 import type { ModelTool } from '../../../run-loop/tool.ts';
 import { OperationJournal } from '../../../store/operation-journal.ts';
@@ -62,7 +62,7 @@ function codingTool(model: ModelRun): CodingActionTool['tool'] {
   const { ground, records, taskApprovals, commandRuntime } = model.services;
   const { tool } = new CodingActionTool({
     repository: run.cwd,
-    parentDirectory: join(ground.directory, 'coding-worktrees'),
+    parentDirectory: worktreesFolder(ground.directory),
     runId: route.modelRunId,
     previous: run.localAgent?.conversation?.codingWorkspace,
     store: run.store,

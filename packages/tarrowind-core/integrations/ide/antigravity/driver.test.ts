@@ -231,6 +231,15 @@ describe('through agy', () => {
     expect([existsSync(at(OF_AGY)), readFiles(at(MANAGED))]).toEqual([false, RELEASE.files]);
   });
 
+  test("after a kill, a plugin of somebody else's stays in the root that agy did not fill", async () => {
+    const { at, dieBefore, inspect } = antigravityScene({ installed: 'agy', program: 'agy', isOlder: true });
+    await dieBefore(/^create .*mcp-server/, 'update');
+    const own = { 'plugin.json': '{"name":"vextal"}', 'notes.md': 'mine' };
+    writeFiles(at(MANAGED), own);
+    expect(await inspect()).toHaveProperty('attentionPath', at(MANAGED));
+    expect([OF_AGY, MANAGED].map((path) => readFiles(at(path)))).toEqual([OLD, own]);
+  });
+
   test('a removal takes away what an older agy has left, and keeps it', async () => {
     const { at, carryOut } = antigravityScene({ installed: 'agy', program: 'agy' });
     expect((await carryOut('uninstall')).error).toBeUndefined();

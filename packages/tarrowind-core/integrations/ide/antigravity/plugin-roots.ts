@@ -3,6 +3,7 @@
  * to `agy` before that, which has left there what it had installed.
  */
 import { join } from 'node:path';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { resolveHomeDirectory } from '../../files/home-paths.ts';
 import { managedAntigravityPaths } from '../managed-roots.ts';
 
@@ -19,4 +20,10 @@ export async function antigravityPluginDestination(home: string, mode: InstallMo
   if (mode === 'managed-ide') return (await managedAntigravityPaths(home, create)).destination;
   const root = ['.gemini', 'antigravity-cli', 'plugins'];
   return join(await resolveHomeDirectory(home, root, create, 'Antigravity CLI plugin'), 'vextal');
+}
+
+/** Where an install that was to fill `place` has put its copy. `agy` fills one of its two roots, by its version. */
+export async function placeOfNewCopy(realHome: string, place: string): Promise<string> {
+  const isElsewhere = place === PLUGIN_RELATIVE_HOME.agy && !(await linkStatus(join(realHome, place)));
+  return isElsewhere ? PLUGIN_RELATIVE_HOME['managed-ide'] : place;
 }

@@ -5,7 +5,7 @@ import { assertEntryUnchanged, assertPathAbsent, readDirectoryIdentity } from '.
 import { fileMatchesDescriptor, removeVerifiedFile } from '../../../files/file-contents.ts';
 import { PathFailure } from '../../../files/path-failure.ts';
 import { holdsUnprovenContent } from '../../proven-removal.ts';
-import { PLUGIN_RELATIVE_HOME } from '../plugin-roots.ts';
+import { PLUGIN_RELATIVE_HOME, placeOfNewCopy } from '../plugin-roots.ts';
 import { commitLegacyMutation } from './commit.ts';
 import type { AntigravityLegacyMutation, AntigravityTransactionJournal } from './journal.ts';
 import { assertRecordedTree, locate, removeRecordedTree } from './recorded-items.ts';
@@ -53,13 +53,10 @@ export async function rollbackNativePlugin(realHome: string, journal: Antigravit
   await assertRecordedTree(destination, previous, 'Antigravity restored native plugin');
 }
 
-/** Which of its two roots `agy` fills, its version decides. Neither had a plugin when it was started. */
 async function clearNewCopy(realHome: string, journal: AntigravityTransactionJournal): Promise<void> {
-  const ofJournal = journal.nativeDestinationRelativeHome;
-  for (const place of ofJournal === PLUGIN_RELATIVE_HOME.agy ? Object.values(PLUGIN_RELATIVE_HOME) : [ofJournal]) {
-    const { path, isTaken } = await locate(realHome, place);
-    if (isTaken) await clearDestination(path, journal);
-  }
+  const place = await placeOfNewCopy(realHome, journal.nativeDestinationRelativeHome);
+  const { path, isTaken } = await locate(realHome, place);
+  if (isTaken) await clearDestination(path, journal);
 }
 
 /** What `agy` left half done may hold half a file, which nothing proves to be ours: such a copy is kept aside. */

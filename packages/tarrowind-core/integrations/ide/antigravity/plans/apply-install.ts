@@ -12,7 +12,6 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { flushFolder } from '@tarrowind/shared/files/disk.ts';
-import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { because, failedStep } from '../../../failures.ts';
 import { syncDirectoryTree, syncFile } from '../../../files/durable-writes.ts';
 import { type ManifestFileEntry, manifestEntries } from '../../../files/file-trees.ts';
@@ -28,6 +27,7 @@ import { beginAntigravityNativeRollback } from '../legacy/begin.ts';
 import { writeAntigravityJournal } from '../legacy/journal-file.ts';
 import { applyAntigravityLegacyMigration } from '../legacy/migrate.ts';
 import { snapshotAntigravityPlugin } from '../owned-plugin.ts';
+import { placeOfNewCopy } from '../plugin-roots.ts';
 import { recoverAntigravityOuterTransaction } from '../settle-all.ts';
 import type { AntigravityLegacySnapshot } from '../wiring/snapshot.ts';
 
@@ -59,7 +59,7 @@ export async function applyAntigravityInstall(
 async function installWithRollback(
   session: IntegrationSession,
   plan: IntegrationPlan,
-  { artifact, target, alternate, legacy, agy }: PreparedInstall,
+  { artifact, target, legacy, agy }: PreparedInstall,
 ): Promise<IntegrationApplyResult> {
   const { home } = session;
   const transaction = legacy ?? { id: randomUUID(), realHome: await realpath(home) };
@@ -71,9 +71,9 @@ async function installWithRollback(
     return verified(result, legacy ? assertExactCopy : commitCopyOfAgy);
   }
 
-  /** Which of its two roots `agy` fills, its version decides. */
   async function newCopy(): Promise<string> {
-    return (agy && !(await linkStatus(target.destination)) ? alternate : target).destination;
+    const { realHome } = transaction;
+    return join(realHome, await placeOfNewCopy(realHome, journal.nativeDestinationRelativeHome));
   }
 
   async function assertExactCopy(): Promise<void> {

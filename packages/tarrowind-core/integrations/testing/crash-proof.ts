@@ -13,8 +13,6 @@ export interface CrashProof extends Pick<QuickScene, 'hostId' | 'program'> {
   /** What is published. Each file more costs dearly. */
   release: { version: string; files: FolderContents };
   prepare(home: string): unknown;
-  /** Paths under which what a killed command left may stay for good. */
-  keptAside?: RegExp;
   pairStride?: number;
   /** For a change that may come to rest halfway: whether this is such a place. */
   alsoAllowed?(picture: FolderPicture, ends: { before: FolderPicture; after: FolderPicture }): boolean;
@@ -32,15 +30,14 @@ export function layOutRelease({ version, files }: CrashProof['release']): QuickS
  * saw, the new one first. Its test needs `CRASH_TEST_TIMEOUT`.
  */
 export async function proveCrashSafe(proof: CrashProof): Promise<FolderPicture[]> {
-  const { hostId, program, action, prepare, alsoAllowed, keptAside } = proof;
+  const { hostId, program, action, prepare, alsoAllowed } = proof;
   const scene = { hostId, program, release: layOutRelease(proof.release) };
   const work = () => carryOutQuickly(scene, action);
   const pictures = await crashAtEveryEffect({
     prepare,
     work,
     recover: () => settleQuickly(scene),
-    outcome: (home) =>
-      Object.fromEntries(Object.entries(pictureOfHome(home)).filter(([path]) => !keptAside?.test(path))),
+    outcome: pictureOfHome,
     ...(alsoAllowed && { alsoAllowed }),
     retry: work,
     samplePairs: true,

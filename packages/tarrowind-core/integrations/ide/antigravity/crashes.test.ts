@@ -2,7 +2,7 @@ import type { IntegrationAction } from '@tarrowind/shared/app-records/integratio
 import { CRASH_TEST_TIMEOUT } from '@tarrowind/shared/testing/crash-harness.ts';
 import { expect, test } from 'vitest';
 import { proveCrashSafe } from '../../testing/crash-proof.ts';
-import { HALF_COPY_OF_AGY, layOutHome, RELEASE, type Recipe } from './testing/antigravity-scene.ts';
+import { layOutHome, RELEASE, type Recipe } from './testing/antigravity-scene.ts';
 
 test.each<[string, IntegrationAction, Recipe]>([
   ['an install', 'install', {}],
@@ -17,7 +17,7 @@ test.each<[string, IntegrationAction, Recipe]>([
   async (_, action, recipe) => {
     const prepare = (home: string) => layOutHome(home, recipe);
     const proof = { hostId: 'antigravity', program: recipe.program, action, release: RELEASE, prepare } as const;
-    expect(await proveCrashSafe({ ...proof, keptAside: HALF_COPY_OF_AGY })).toHaveLength(2);
+    expect(await proveCrashSafe(proof)).toHaveLength(2);
   },
   CRASH_TEST_TIMEOUT,
 );

@@ -1,5 +1,5 @@
 /** With the stand-in `agy` as a process, and the releases that the stand-in service publishes. */
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, globSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -24,6 +24,7 @@ async function agyScene(recipe: Recipe) {
   });
   return {
     agy,
+    home,
     standIn,
     temporaryFiles,
     plugin: join(home, ANTIGRAVITY_PATHS[recipe.isOlder ? 'agy' : 'managed-ide']),
@@ -86,7 +87,7 @@ test('does not take the word of agy for what it has done', async () => {
 });
 
 test('changes nothing beside an agy that has outlived the app, and rolls back once it has ended', async () => {
-  const { agy, inspect, picture, plugin } = await agyScene({ installed: 'agy', legacy: true });
+  const { agy, home, inspect, picture, plugin } = await agyScene({ installed: 'agy', legacy: true });
   const before = picture();
   const hold = temporaryFolder();
   agy.home.change<AgySettings>({ waitsWhile: hold });
@@ -101,7 +102,6 @@ test('changes nothing beside an agy that has outlived the app, and rolls back on
   writeFiles(plugin, { 'unknown.txt': 'not of the release' });
   rmSync(hold, { recursive: true });
   await expect.poll(async () => (await inspect()).vextalVersion).toBe('0.9.0');
-  const isAside = ([path]: [string, string]) => path.includes('/.vextal.tarrowind-rejected-<id>');
-  expect(picture().filter((entry) => !isAside(entry))).toEqual(before);
-  expect(picture().filter(isAside).join()).toContain('unknown.txt');
+  expect(picture()).toEqual(before);
+  expect(globSync(join(home, '.gemini/vextal-tarrowind-backups/*/unknown.txt'))).toHaveLength(1);
 });

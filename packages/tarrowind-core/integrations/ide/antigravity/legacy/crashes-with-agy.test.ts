@@ -1,7 +1,7 @@
 import { CRASH_TEST_TIMEOUT } from '@tarrowind/shared/testing/crash-harness.ts';
 import { expect, test } from 'vitest';
 import { proveCrashSafe } from '../../../testing/crash-proof.ts';
-import { HALF_COPY_OF_AGY, layOutHome, RELEASE } from '../testing/antigravity-scene.ts';
+import { layOutHome, RELEASE } from '../testing/antigravity-scene.ts';
 
 test(
   'an update with legacy wiring through agy survives a kill at any moment, of agy too',
@@ -12,7 +12,6 @@ test(
       action: 'update',
       release: RELEASE,
       prepare: (home) => layOutHome(home, { installed: 'agy', legacy: true }),
-      keptAside: HALF_COPY_OF_AGY,
     });
     expect(pictures).toHaveLength(2);
   },

@@ -5,6 +5,7 @@ import { assertEntryUnchanged, assertPathAbsent, readDirectoryIdentity } from '.
 import { fileMatchesDescriptor, removeVerifiedFile } from '../../../files/file-contents.ts';
 import { PathFailure } from '../../../files/path-failure.ts';
 import { holdsUnprovenContent } from '../../proven-removal.ts';
+import { archiveReplacedPlugin } from '../archives.ts';
 import { PLUGIN_RELATIVE_HOME, placeOfNewCopy } from '../plugin-roots.ts';
 import { commitLegacyMutation } from './commit.ts';
 import type { AntigravityLegacyMutation, AntigravityTransactionJournal } from './journal.ts';
@@ -54,22 +55,15 @@ export async function rollbackNativePlugin(realHome: string, journal: Antigravit
 }
 
 async function clearNewCopy(realHome: string, journal: AntigravityTransactionJournal): Promise<void> {
-  const place = await placeOfNewCopy(realHome, journal.nativeDestinationRelativeHome);
-  const { path, isTaken } = await locate(realHome, place);
-  if (isTaken) await clearDestination(path, journal);
-}
-
-/** What `agy` left half done may hold half a file, which nothing proves to be ours: such a copy is kept aside. */
-async function clearDestination(root: string, journal: AntigravityTransactionJournal): Promise<void> {
+  const place = journal.nativeDestinationRelativeHome;
+  const { path: root, isTaken } = await locate(realHome, await placeOfNewCopy(realHome, place));
+  if (!isTaken) return;
   const label = 'Antigravity replacement native plugin';
   const tree = { root, identity: await readDirectoryIdentity(root, label), files: journal.installedNativeFiles };
-  const isOfAgy = journal.nativeDestinationRelativeHome === PLUGIN_RELATIVE_HOME.agy;
-  if (!isOfAgy || !(await holdsUnprovenContent(tree))) return removeRecordedTree(root, tree.files, label);
-  await moveToFreeName(
-    root,
-    join(dirname(root), `.vextal.tarrowind-rejected-${journal.id}`),
-    'Antigravity rejected plugin',
-  );
+  // What `agy` left half done may hold half a file, which nothing proves to be ours. It must not stay beside its place,
+  // where Antigravity looks for plugins.
+  const isKept = place === PLUGIN_RELATIVE_HOME.agy && (await holdsUnprovenContent(tree));
+  await (isKept ? archiveReplacedPlugin(realHome, root, journal.id) : removeRecordedTree(root, tree.files, label));
 }
 
 async function moveToFreeName(from: string, to: string, label: string): Promise<void> {

@@ -18,9 +18,6 @@ import type { InstallMode } from '../plugin-roots.ts';
 
 export const RELEASE = { version: '1.0.0', files: smallAntigravityPlugin('1.0.0') };
 
-/** Half a file of agy's cannot be proven to be ours, so its folder is kept under this name. */
-export const HALF_COPY_OF_AGY = /^\.gemini\/(antigravity-cli|config)\/plugins\/\.vextal\.tarrowind-rejected-/;
-
 export interface Recipe {
   /** The root that has 0.9.0. */
   installed?: InstallMode;

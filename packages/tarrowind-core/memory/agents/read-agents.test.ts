@@ -195,16 +195,22 @@ test("a folder that Antigravity's programs share by a link is read once, and not
   expect([result.items.length, result.skipped]).toEqual([1, []]);
 });
 
-test("the many plans of one of Antigravity's programs leave room for another's", async () => {
-  const plan = (folder: string, index: number) => {
-    const path = `${folder}/brain/${UUID.slice(0, -3)}${100 + index}/task.md`;
-    return { [path]: `Task ${index}`, [`${path}.metadata.json`]: '{}' };
-  };
+test("Antigravity's many plans are read whole and in their latest copy or not at all, and leave another program's room", async () => {
+  const { home } = thisComputer();
   const [application, ide] = ANTIGRAVITY_FOLDERS as [string, string];
-  const many = Array.from({ length: 101 }, (_, index) => plan(application, index));
-  const { items } = await read('antigravity', 'plan', Object.assign(plan(ide, 200), ...many));
-  expect(items).toHaveLength(101);
-  expect(items.at(-1)?.body).toBe('## Task\n\nTask 200');
+  const plan = (program: string, index: number, text: string) => {
+    const folder = join(home, program, 'brain', `${UUID.slice(0, -3)}${100 + index}`);
+    for (const type of ['implementation_plan', 'task', 'walkthrough'])
+      writeFiles(folder, { [`${type}.md`]: `# ${text}`, [`${type}.md.metadata.json`]: '{}' });
+    utimesSync(folder, index, index);
+  };
+  for (let index = 0; index < 70; index++) plan(application, index, 'New');
+  plan(ide, 0, 'Old');
+  plan(ide, 70, 'Other');
+  const { items, skipped } = await read('antigravity', 'plan', {});
+  const whole = (text: string) => Array(3).fill(`# ${text}`).join('\n\n');
+  expect(items.map(({ body }) => body)).toEqual([...Array(66).fill(whole('New')), whole('Other')]);
+  expect(skipped.map(({ reason }) => reason)).toEqual(Array(5).fill('file_cap'));
 });
 
 test('a plans folder named "~/plans" is looked for in both of its readings', async () => {

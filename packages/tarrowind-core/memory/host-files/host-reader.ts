@@ -77,10 +77,10 @@ export class HostReader {
     this.ferylRoot = ferylRoot;
   }
 
-  /** For another program's files. */
-  renewLimits(): void {
-    this.#files = 0;
-    this.#bytes = 0;
+  /** So many times as much may be read from now on. */
+  renewLimits(times: number): void {
+    this.#files = hostReadLimits.filesPerHost * (1 - times);
+    this.#bytes = hostReadLimits.hostBytes * (1 - times);
   }
 
   display(abs: string): string {

@@ -1,41 +1,63 @@
 /** Antigravity's application, its IDE and its command line each have a folder in the home, laid out alike. */
 import { join } from 'node:path';
-import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
-import { expandHomePath } from '../../host-files/display-paths.ts';
 import type { DirEntry } from '../../host-files/file-access.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import type { HostReader } from '../../host-files/host-reader.ts';
 
 export const ANTIGRAVITY_FOLDERS = ['.gemini/antigravity', '.gemini/antigravity-ide', '.gemini/antigravity-cli'];
 
-/** What lies in the folder of this name, for one program after the other. */
-export async function* listEach(reader: HostReader, name: string): AsyncGenerator<DirEntry[]> {
+type Read = (folder: DirEntry) => Promise<void>;
+
+/** What lies in the folder of this name, for each program that has one. */
+export async function listEach(reader: HostReader, name: string): Promise<DirEntry[][]> {
+  const lists: DirEntry[][] = [];
   for (const program of ANTIGRAVITY_FOLDERS) {
     const folder = join(reader.home, program, name);
     // Whoever wants the programs to share one has linked the others to it.
-    if (!(await reader.isDir(folder, reader.sources.length === 0))) continue;
+    if (!(await reader.isDir(folder, lists.length === 0))) continue;
     reader.addSource(folder);
-    // Else copies would take the room of what only one program has.
-    reader.renewLimits();
     const entries = await reader.list(folder);
     for (const { kind, abs } of entries) if (kind === 'symlink') reader.skip(abs, 'symlink');
-    yield entries;
+    lists.push(entries);
+  }
+  return lists;
+}
+
+/** Reads one item after the other, each with the copies that other programs took over. */
+export async function readEach(reader: HostReader, lists: DirEntry[][], read: Read): Promise<void> {
+  const copies = Map.groupBy(lists.flat(), ({ name }) => name);
+  for (const folders of lists) {
+    // Else one program's many items, or their copies, would take the room of another's.
+    reader.renewLimits(lists.length);
+    for (const { name } of folders) {
+      await readLatest(reader, copies.get(name) ?? [], read);
+      copies.delete(name);
+    }
   }
 }
 
-/** What a program took over from another is the same item still, as it was changed last. */
-export function foldCopies({ home, files, items }: HostReader): void {
-  const lastWrite = ({ displayPath }: HostItem) => {
-    const folder = expandHomePath(displayPath, home) ?? home;
-    return Math.max(...files.filter(({ abs }) => isSameOrInside(abs, folder)).map(({ mtimeMs }) => mtimeMs));
-  };
-  const isNewer = (a: HostItem, b: HostItem) =>
-    (Date.parse(a.updated_at) - Date.parse(b.updated_at) || lastWrite(a) - lastWrite(b)) > 0;
-
-  const latest = new Map<string, HostItem>();
-  for (const item of items.splice(0)) {
-    const known = latest.get(item.item_key);
-    if (!known || (item.content_hash !== known.content_hash && isNewer(item, known))) latest.set(item.item_key, item);
+/** A copy is the same item still, as it was changed last. */
+async function readLatest(reader: HostReader, copies: DirEntry[], read: Read): Promise<void> {
+  const { items, files, skipped } = reader;
+  const [itemsBefore, skipsBefore] = [items.length, skipped.length];
+  let latest: { item: HostItem; changed: number; written: number } | undefined;
+  for (const folder of copies) {
+    const filesBefore = files.length;
+    await read(folder);
+    const written = Math.max(...files.slice(filesBefore).map(({ mtimeMs }) => mtimeMs));
+    for (const item of items.splice(itemsBefore)) {
+      const changed = Date.parse(item.updated_at);
+      const isNewer = !latest || (changed - latest.changed || written - latest.written) > 0;
+      if (isNewer && item.content_hash !== latest?.item.content_hash) latest = { item, changed, written };
+    }
   }
-  items.push(...latest.values());
+  const skips = skipped.splice(skipsBefore);
+  const limit = skips.find(({ reason }) => reason === 'file_cap' || reason === 'host_byte_cap');
+  if (limit) {
+    // Its document would lose what the rest says, or the copy that was changed last.
+    for (const { abs } of copies) reader.skip(abs, limit.reason, limit.detail);
+  } else {
+    skipped.push(...skips);
+    if (latest) items.push(latest.item);
+  }
 }

@@ -5,31 +5,30 @@ import type { DirEntry } from '../../host-files/file-access.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
 import { firstFilled, isMarkdownName, linesOf } from '../../host-files/markdown-text.ts';
-import { foldCopies, listEach } from './folders.ts';
+import { listEach, readEach } from './folders.ts';
 
 const METADATA_BYTES = 64 * 1024;
 const experimental = true;
 
 export async function readAntigravityKnowledge(home: string): Promise<HostReadResult> {
   const reader = new HostReader('antigravity', 'memory', home);
-  const all: DirEntry[] = [];
-  let unsupported = 0;
-  for await (const entries of listEach(reader, 'knowledge')) {
-    all.push(...entries);
-    for (const folder of entries.filter(({ kind }) => kind === 'dir')) {
-      const lack = await readKnowledgeItem(reader, folder);
-      if (!lack) continue;
-      unsupported++;
-      reader.skip(folder.abs, 'format_unsupported', lack);
+  const lists = await listEach(reader, 'knowledge');
+  const folders = lists.map((entries) => entries.filter(({ kind }) => kind === 'dir'));
+  if (folders.flat().length === 0) {
+    if (lists.flat().every(({ name }) => name.endsWith('.lock'))) {
+      return reader.result('no_memories_yet', { experimental });
     }
-  }
-  if (!all.some(({ kind }) => kind === 'dir')) {
-    if (all.every(({ name }) => name.endsWith('.lock'))) return reader.result('no_memories_yet', { experimental });
     reader.notes.push('Antigravity Knowledge exists but not in a format Feryl recognises.');
     return reader.result('format_unsupported', { experimental });
   }
 
-  foldCopies(reader);
+  let unsupported = 0;
+  await readEach(reader, folders, async (folder) => {
+    const lack = await readKnowledgeItem(reader, folder);
+    if (!lack) return;
+    unsupported++;
+    reader.skip(folder.abs, 'format_unsupported', lack);
+  });
   Object.assign(reader.counts, { knowledgeItems: reader.items.length, unsupported });
   const isUnsupported = reader.items.length === 0 && unsupported > 0;
   return reader.result(isUnsupported ? 'format_unsupported' : reader.itemsStatus(), { experimental });

@@ -8,7 +8,7 @@ import { firstFilled, firstHeading, subHeadings } from '../../host-files/markdow
 import { cutTitle } from '../../host-files/secret-free.ts';
 import { countChecklist, type ParsedPlan } from '../markdown-plan.ts';
 import { isUuidFolder, newestFirst } from '../plan-files.ts';
-import { foldCopies, listEach } from './folders.ts';
+import { listEach, readEach } from './folders.ts';
 
 const ARTIFACT_TYPES = ['implementation_plan', 'task', 'walkthrough'] as const;
 const HEADINGS = { implementation_plan: '', task: '## Task\n\n', walkthrough: '## Walkthrough\n\n' };
@@ -24,18 +24,17 @@ interface Artifact {
 export async function readAntigravityPlans(home: string, workspaceRoot: string): Promise<HostReadResult> {
   const root = resolve(workspaceRoot);
   const reader = new HostReader('antigravity', 'plan', home, root);
-  for await (const entries of listEach(reader, 'brain')) {
-    for (const { abs, name, mtimeMs } of entries.filter(isUuidFolder).sort(newestFirst)) {
-      const assembled = assembleBrainPlan(await readArtifacts(reader, abs), name);
-      if (!assembled) continue;
-      const { updatedAt, ...parsed } = assembled;
-      const scope = rateItemScope({ ...parsed, inWorkspace: false }, { root });
-      const updated_at = updatedAt ?? new Date(mtimeMs).toISOString();
-      reader.addItem({ ...parsed, item_key: `antigravity:plan:brain/${name}`, abs, scope, updated_at, experimental });
-    }
-  }
-  if (reader.sources.length === 0) return reader.result('no_memories_yet', { experimental });
-  foldCopies(reader);
+  const lists = await listEach(reader, 'brain');
+  if (lists.length === 0) return reader.result('no_memories_yet', { experimental });
+  const conversations = lists.map((entries) => entries.filter(isUuidFolder).sort(newestFirst));
+  await readEach(reader, conversations, async ({ abs, name, mtimeMs }) => {
+    const assembled = assembleBrainPlan(await readArtifacts(reader, abs), name);
+    if (!assembled) return;
+    const { updatedAt, ...parsed } = assembled;
+    const scope = rateItemScope({ ...parsed, inWorkspace: false }, { root });
+    const updated_at = updatedAt ?? new Date(mtimeMs).toISOString();
+    reader.addItem({ ...parsed, item_key: `antigravity:plan:brain/${name}`, abs, scope, updated_at, experimental });
+  });
   const isUnsupported =
     reader.items.length === 0 && reader.skipped.some(({ reason }) => reason === 'format_unsupported');
   return reader.result(isUnsupported ? 'format_unsupported' : reader.itemsStatus(), { experimental });

@@ -1,7 +1,8 @@
 /**
  * `npm run test:real-agents`: the tests in `tests/real-agents`, against the real Claude Code and Codex. The programs
  * come from npm into a temporary folder, or are kept in the one that `VEXTAL_REAL_AGENTS_FOLDER` names, and run only
- * shut in. Arguments go to Vitest.
+ * shut in. They are those that the stand-ins follow, or with `VEXTAL_REAL_AGENTS_NEWEST=1` the newest. Arguments go to
+ * Vitest.
  */
 import { spawnSync } from 'node:child_process';
 import { constants, copyFileSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
@@ -35,10 +36,13 @@ function install(folder: string): void {
   const dependencies = { '@anthropic-ai/claude-code': AGENT_VERSIONS.claude, '@openai/codex': AGENT_VERSIONS.codex };
   mkdirSync(join(folder, 'bin'), { recursive: true });
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ private: true, dependencies }));
-  const args = ['install', '--prefix', folder, '--ignore-scripts', '--no-audit', '--no-fund'];
+  // Only when npm is asked for it by name does it look for a newer one than the folder has.
+  const newest = process.env.VEXTAL_REAL_AGENTS_NEWEST ? Object.keys(dependencies).map((name) => `${name}@latest`) : [];
+  const args = ['install', ...newest, '--prefix', folder, '--ignore-scripts', '--no-audit', '--no-fund'];
   if (spawnSync('npm', args, { cwd: folder, stdio: 'inherit' }).status !== 0) {
     throw new Error('The agents could not be installed. Mend what npm reports above and try again.');
   }
+  spawnSync('npm', ['ls', '--prefix', folder], { stdio: 'inherit' });
   const targets = {
     claude: `@anthropic-ai/claude-code-linux-${process.arch}/claude`,
     codex: '@openai/codex/bin/codex.js',

@@ -40,7 +40,8 @@ async function play(program: string, agent: Agent, steps: Step[]) {
       home,
       cwd: join(home, folder),
     });
-    return { exitCode, ...(/--(json|version)/.test(line) && { printed: withoutBuiltIns(readable(stdout)) }) };
+    if (line === '--version') return { exitCode, printed: stdout.replace(/\d+\.\d+\.\d+/, 'x.y.z') };
+    return { exitCode, ...(line.includes('--json') && { printed: withoutBuiltIns(readable(stdout)) }) };
   }
 
   const seen = [];

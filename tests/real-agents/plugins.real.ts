@@ -16,7 +16,6 @@ import type { IntegrationAction } from '@tarrowind/shared/app-records/integratio
 import { agentFailures, marketplaceGone, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
-import { AGENT_VERSIONS } from '@tarrowind/stand-ins/agents/agent-versions.ts';
 import { layOutRuntime } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { pluginFiles } from '@tarrowind/stand-ins/service/publisher/plugin-files.ts';
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -66,7 +65,7 @@ test("Claude Code: install, update, repeat and remove, beside the user's own set
   });
   writeFiles(homedir(), { '.claude/settings.json': '{"env":{"MINE":"1"}}' });
   expect(await inspect(manager(), 'claude-code')).toMatchObject({
-    hostVersion: AGENT_VERSIONS.claude,
+    hostVersion: expect.stringMatching(/^\d+\.\d+\.\d+$/),
     vextalInstalled: false,
   });
   expect(await succeed('install', 'claude-code')).toMatchObject({ vextalVersion: '1.0.0', vextalEnabled: true });
@@ -162,7 +161,7 @@ test("Codex: install, update, repeat and remove, beside the user's own settings"
   const own = '# Mine\nmodel = "mine" # kept\n';
   writeFiles(homedir(), { '.codex/config.toml': own });
   expect(await inspect(manager(), 'codex')).toMatchObject({
-    hostVersion: AGENT_VERSIONS.codex,
+    hostVersion: expect.stringMatching(/^\d+\.\d+\.\d+$/),
     vextalInstalled: false,
   });
   expect(await succeed('install', 'codex')).toMatchObject({ vextalVersion: '1.0.0', vextalEnabled: true });

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 
 const REPOSITORY = join(import.meta.dirname, '../..');
 
-/** The paths in the page's tree, and those in its text, which may lack their beginning and their ".ts". */
+/** The paths in a page's tree, and those in its text, which may lack their beginning and their ".ts". */
 function pathsNamedIn(page: string): string[] {
   const [, tree = ''] = page.split('```');
   let folder = '';
@@ -23,12 +23,13 @@ function missingPaths(page: string, paths: readonly string[]): string[] {
   );
 }
 
-test('the page on the architecture names no path that is gone', () => {
-  const page = readFileSync(join(REPOSITORY, 'docs/architecture.md'), 'utf8');
+test('the pages name no path that is gone', () => {
+  const pages = globSync('docs/*.md', { cwd: REPOSITORY }).map((page) => readFileSync(join(REPOSITORY, page), 'utf8'));
   const folders = '{app,bench,packages,platform,scripts,stand-ins,tests}/**';
   const paths = globSync(folders, { cwd: REPOSITORY, exclude: ['**/node_modules'] });
-  expect(pathsNamedIn(page)).toEqual(expect.arrayContaining(['app/main.ts', 'shell/gate', 'drivers.ts']));
-  expect(missingPaths(page, paths)).toEqual([]);
+  const some = ['app/main.ts', 'shell/gate', 'drivers.ts', 'memory/agents'];
+  expect(pages.flatMap(pathsNamedIn)).toEqual(expect.arrayContaining(some));
+  expect(pages.flatMap((page) => missingPaths(page, paths))).toEqual([]);
 });
 
 test('finds a path that is gone, in the tree and in the text', () => {

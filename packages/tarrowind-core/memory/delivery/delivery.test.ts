@@ -289,10 +289,12 @@ test('no rule file is packed by npm, and what a person ignores beside one stays 
   await deliver(root, { agentsMdDelivery: false });
   appendFileSync(join(root, CURSOR), 'Mine\n');
   await deliver(root, { agentsMdDelivery: false });
-  const [packed] = JSON.parse(
+  const packages = JSON.parse(
     execFileSync('npm', ['pack', '--dry-run', '--json'], { cwd: root, encoding: 'utf8', stdio: 'pipe' }),
   );
-  expect(packed.files.map(({ path }: { path: string }) => path)).toEqual([AGENTS, DEVIN, 'package.json']);
+  // A list, and since npm 12 by their names.
+  const [packed] = Object.values<{ files: { path: string }[] }>(packages);
+  expect(packed?.files.map(({ path }) => path)).toEqual([AGENTS, DEVIN, 'package.json']);
   expect(filesOf(root)).toMatchObject(theirs);
   expect(filesOf(root)).not.toHaveProperty(['.devin/rules/.npmignore']);
 });

@@ -184,12 +184,16 @@ async function settingsIn(gitFolder: string): Promise<string> {
 /** What all checkouts of a repository share. Undefined where that is gone, and fails while its drive is away. */
 export async function gitFolderOf(checkout: string): Promise<string | undefined> {
   const own = await ownGitFolder(checkout);
-  return (await statusOf(join(own, 'HEAD'))) && resolve(own, await readPointer(join(own, 'commondir')));
+  if (!(await statusOf(join(own, 'HEAD')))) return undefined;
+  const common = await readPointer(join(own, 'commondir'));
+  // In a worktree of git-annex, `.git` is a link, and from where that leads the way goes on.
+  return common ? resolve(await realpathOrResolved(own), common) : own;
 }
 
 /** Where Git keeps the index of a checkout. Only a worktree or a submodule has a file in place of `.git`. */
 async function ownGitFolder(checkout: string): Promise<string> {
-  const [, named = '.git'] = /^gitdir: (.+)/.exec(await readPointer(join(checkout, '.git'))) ?? [];
+  const dotGit = await realpathOrResolved(join(checkout, '.git'));
+  const [, named = '.git'] = /^gitdir: (.+)/.exec(await readPointer(dotGit)) ?? [];
   return resolve(checkout, named);
 }
 

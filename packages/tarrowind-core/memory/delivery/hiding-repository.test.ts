@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { checkoutWithWorktree, moveToBareClone } from '@tarrowind/shared/testing/git-worktree.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test, vi } from 'vitest';
@@ -23,6 +23,22 @@ test.each<[string, (folder: string, main: string, worktree: string) => string]>(
     (folder, _, worktree) => {
       renameSync(worktree, join(folder, 'moved'));
       return join(folder, 'moved');
+    },
+  ],
+  [
+    'a worktree of git-annex',
+    (_, main, worktree) => {
+      rmSync(join(worktree, '.git'));
+      symlinkSync(relative(worktree, join(main, '.git/worktrees/feature')), join(worktree, '.git'));
+      return worktree;
+    },
+  ],
+  [
+    'a worktree whose `.git` is a link to a file',
+    (folder, _, worktree) => {
+      renameSync(join(worktree, '.git'), join(folder, 'pointer'));
+      symlinkSync(join(folder, 'pointer'), join(worktree, '.git'));
+      return worktree;
     },
   ],
   [

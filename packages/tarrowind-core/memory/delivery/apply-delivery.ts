@@ -39,6 +39,7 @@ const PAUSE_MS = 500;
 
 /** A release amid a delivery would publish what that writes next, so each of the two takes its turn here. */
 export const deliveryTurns = new SerialQueue();
+const NOT_PERMITTED = { skipped: 'file may not be changed' };
 
 /** A failure of the file system passes on; what was done before it stays done. */
 export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: DeliveryPlan): Promise<DeliveryResult> {
@@ -46,10 +47,10 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
   const [exclude] = await Promise.all([locateGitExclude(ferylRoot), tidyWorkspace(ferylRoot)]);
   const exclusions: EditOutcome[] = [];
   let refusal: unknown;
-  /** Root may own `.git`. That is told only once the files are up to date. */
+  /** Root may own `.git`. That is told only once the files are up to date, and only if Git might see one. */
   const noteRefusal = (failure: unknown) => {
     refusal = failure;
-    return IN_USE;
+    return NOT_PERMITTED;
   };
   const isOurs = exclude !== null && (await isAgentsMdOurs(exclude.roots));
   const ignored = excludePaths.filter((path) => path !== AGENTS_FILE || isOurs);
@@ -60,11 +61,14 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
     if (excludePaths.includes(AGENTS_FILE)) await forgetRelease(exclude);
   }
 
-  // Git would see no more than it does now of a file that has memories, or that a `.gitignore` of ours hides.
+  /** By a `.gitignore` of ours, which is written first. */
+  const isHidden = (path: string) =>
+    [...result.written, ...result.unchanged].includes(posix.join(posix.dirname(path), '.gitignore'));
+  // Git would see no more than it does now of a file that has memories.
   const seen = exclude && refusal ? await filesWithIndex(ferylRoot, exclude) : [];
-  const isNoNews = (path: string) =>
-    seen.includes(path) || ops.some(({ target }) => target.path === posix.join(posix.dirname(path), '.gitignore'));
-  const hasToWait = exclusions.includes(IN_USE) ? ignored.filter((path) => !refusal || !isNoNews(path)) : [];
+  const hasToWait = (path: string) =>
+    ignored.includes(path) &&
+    (exclusions.includes(IN_USE) || (exclusions.includes(NOT_PERMITTED) && !seen.includes(path) && !isHidden(path)));
 
   for (const op of ops) {
     const { path } = op.target;
@@ -74,7 +78,7 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
       });
     let outcome: EditOutcome;
     if (await hasUnsafeParent(ferylRoot, path)) outcome = UNSAFE_PARENT;
-    else if (isWrite(op) && hasToWait.includes(path)) outcome = NOT_IGNORED;
+    else if (isWrite(op) && hasToWait(path)) outcome = NOT_IGNORED;
     // A worktree that was removed meanwhile would come back.
     else if (!(await statusOf(ferylRoot))) break;
     else outcome = await edit();
@@ -90,7 +94,7 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
     exclusions.push(await updateExcludeBlock(exclude, { removed, added: ignored }).catch(noteRefusal));
     for (const other of exclude.roots.slice(1)) await removeFormerImport(other);
   }
-  if (refusal) throw refusal;
+  if (refusal && !(ignored.every(isHidden) && sentenceOf(refusal) === appFailures.notPermitted)) throw refusal;
   result.excludeUpdated = exclusions.includes('changed');
   if (exclusions.includes(IN_USE)) result.skipped.push({ path: '.git/info/exclude', reason: IN_USE.skipped });
   return result;

@@ -541,6 +541,8 @@ test('where root owns `.git`, the files that are there tell the latest, and none
     expect(JSON.stringify(filesOf(root))).not.toContain('Never on Fridays');
   }
   expect(untracked(root)).toEqual([]);
+  // The `.gitignore` beside the rule of Claude Code is enough.
+  expect(await deliver(root, { ...noon, detectedHosts: ['claude'] })).toMatchObject({ skipped: [] });
 
   // Nor are memories in a file that Git sees without any.
   writeFiles(root, { 'AGENTS.md': '' });

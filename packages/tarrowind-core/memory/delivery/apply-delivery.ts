@@ -18,7 +18,13 @@ import { type DeliveryOp, type DeliveryPlan, isWrite } from './delivery-plan.ts'
 import { type Edit, type EditOutcome, editFile, IN_USE, removeUnfinishedEdits } from './edit-file.ts';
 import { probeDeliveryPath, statusOf } from './file-text.ts';
 import { IGNORED_PATHS, updateExcludeBlock } from './git-exclude.ts';
-import { type ExcludeLocation, hasUncommittedMemories, isAgentsMdOurs, locateGitExclude } from './git-queries.ts';
+import {
+  type ExcludeLocation,
+  hasUncommittedMemories,
+  isAgentsMdOurs,
+  locateGitExclude,
+  textInIndex,
+} from './git-queries.ts';
 import { findHidingRepository, forgetRelease, mayHaveAgentsMd, noteRelease } from './hiding-repository.ts';
 import {
   AGENTS_FILE,
@@ -33,13 +39,13 @@ import { planImportRemoval, planIndexDelivery } from './plan-delivery.ts';
 const NOT_OWNED = { skipped: 'file is not owned by Vextal Feryl' };
 const UNSAFE_PARENT = { skipped: 'parent is not a plain directory' };
 const NOT_IGNORED = { skipped: 'Git does not ignore it yet' };
+const NOT_PERMITTED = { skipped: 'file may not be changed' };
 
 /** So long may somebody pause between lines that they append: the next would be lost in the file that was replaced. */
 const PAUSE_MS = 500;
 
 /** A release amid a delivery would publish what that writes next, so each of the two takes its turn here. */
 export const deliveryTurns = new SerialQueue();
-const NOT_PERMITTED = { skipped: 'file may not be changed' };
 
 /** A failure of the file system passes on; what was done before it stays done. */
 export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: DeliveryPlan): Promise<DeliveryResult> {
@@ -72,8 +78,8 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
 
   for (const op of ops) {
     const { path } = op.target;
-    const edit = () =>
-      editFile(join(ferylRoot, path), editFor(op)).catch((failure) => {
+    const edit = async () =>
+      editFile(join(ferylRoot, path), await editFor(op, ferylRoot)).catch((failure) => {
         throw withFile(failure, path);
       });
     let outcome: EditOutcome;
@@ -115,7 +121,8 @@ export async function releaseAgentsMd(folder: string): Promise<boolean> {
     if (isOurs && (await mayHaveAgentsMd(repository, exclude))) continue;
     for (const root of roots) {
       if (!(await hasUncommittedMemories(root))) continue;
-      const outcome = await editFile(join(root, AGENTS_FILE), withoutSection, PAUSE_MS);
+      const file = join(root, AGENTS_FILE);
+      const outcome = await editFile(file, await withoutSection(file), PAUSE_MS);
       if (outcome === IN_USE) throw new Failure(openElsewhere.of({ path: AGENTS_FILE }));
     }
     if (isReleased) continue;
@@ -140,7 +147,7 @@ export async function removeIndexDelivery(ferylRoot: string): Promise<DeliveryRe
   return applyIndexDelivery(plan);
 }
 
-function editFor(op: DeliveryOp): Edit {
+async function editFor(op: DeliveryOp, root: string): Promise<Edit> {
   const mayReplace = (current: string | null) => current === null || isOwnedIndexFile(current);
   switch (op.op) {
     case 'upsert_section':
@@ -152,7 +159,7 @@ function editFor(op: DeliveryOp): Edit {
         return saysTheSame(current ?? '', next) ? current : next;
       };
     case 'remove_section':
-      return op.committed === undefined ? withoutSection : toCommitted(op.committed);
+      return withoutSection(join(root, op.target.path));
     case 'remove_owned':
       return (current) => (mayReplace(current) ? null : NOT_OWNED);
   }
@@ -164,19 +171,22 @@ function editFor(op: DeliveryOp): Edit {
  */
 async function removeFormerImport(root: string): Promise<void> {
   try {
-    for (const op of await planImportRemoval(root, false)) await editFile(join(root, op.target.path), editFor(op));
+    for (const op of await planImportRemoval(root, false))
+      await editFile(join(root, op.target.path), await editFor(op, root));
   } catch (failure) {
     if (failure instanceof Failure) throw failure;
   }
 }
 
-const withoutSection: Edit = (current) => current && (stripManagedSections(current) || null);
-
-function toCommitted(committed: string): Edit {
+/** Only Git knows whether the file was there, but empty, and whether the last line above the section had an end. */
+async function withoutSection(file: string): Promise<Edit> {
+  const inLines = (byteText: string) => byteText.replaceAll('\r\n', '\n');
+  const committed = await textInIndex(file);
   return (current) => {
     const rest = stripManagedSections(current ?? '');
-    // Only Git knows whether there was an end to the last line above the section.
-    return current && (committed.endsWith('\n') ? rest : rest.replace(/\r?\n$/, ''));
+    const unended = rest.replace(/\r?\n$/, '');
+    const isCommitted = committed != null && inLines(unended) === inLines(toByteText(committed));
+    return current && (isCommitted ? unended : rest || null);
   };
 }
 

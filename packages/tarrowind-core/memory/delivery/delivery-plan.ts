@@ -14,8 +14,6 @@ export interface WriteOp {
 export interface RemoveOp {
   op: 'remove_section' | 'remove_owned';
   target: DeliveryTarget;
-  /** What Git has there, so that the file doesn't count as changed afterwards. */
-  committed?: string;
 }
 
 export type DeliveryOp = WriteOp | RemoveOp;

@@ -229,6 +229,24 @@ describe('the import that earlier versions left in CLAUDE.md', () => {
   });
 });
 
+test.each<[string, string, string | undefined]>([
+  ['without an end to its last line', 'Use tabs.', 'Use tabs.'],
+  ['… with the lines of Windows', 'Use tabs.\r\nMind the tides.', 'Use tabs.\r\nMind the tides.'],
+  ['that is empty', '', ''],
+  ['that has memories in it', `${buildSharedMemoryIndex('agents_md', [], []).text}\n`, undefined],
+])('an AGENTS.md %s is as it was committed once the memories leave it', async (_, committed, expected) => {
+  const root = committedRepository({ 'AGENTS.md': committed });
+  await deliver(root);
+  await removeIndexDelivery(root);
+  expect(filesOf(root)['AGENTS.md']).toBe(expected);
+
+  // What a person wrote meanwhile stays as they did.
+  await deliver(root);
+  appendFileSync(join(root, 'AGENTS.md'), 'Never on Mondays.\n');
+  await removeIndexDelivery(root);
+  expect(filesOf(root)['AGENTS.md']).toMatch(/^(Use tabs\..*\n)?Never on Mondays\.\n$/s);
+});
+
 test('a rule file that a merge left in conflict is written anew', async () => {
   const root = repository();
   const request = { agentsMdDelivery: false, detectedHosts: ['cursor'] };

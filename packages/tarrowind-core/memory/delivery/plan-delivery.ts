@@ -203,6 +203,5 @@ export async function planImportRemoval(root: string, hasAgents: boolean): Promi
   const removal: RemoveOp = { op: 'remove_section', target: CLAUDE_MD };
   if (hasAgents && isOursAlone(found.text) && !(await isAgentsMdOurs([root]))) return [removal];
   const committed = await textInIndex(file);
-  if (committed === null) return [removal];
-  return committed === undefined || committed.includes(FORMER_IMPORT) ? [] : [{ ...removal, committed }];
+  return committed === undefined || committed?.includes(FORMER_IMPORT) ? [] : [removal];
 }

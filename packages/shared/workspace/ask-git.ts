@@ -7,7 +7,7 @@ const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 export interface GitAnswer {
   /** -1 when Git did not start or did not finish. */
   code: number;
-  /** Empty unless the code is 0. */
+  /** Empty when Git did not start or did not finish. */
   stdout: string;
 }
 
@@ -36,7 +36,7 @@ export async function askGit(
   try {
     return { code: 0, stdout: (await promisify(execFile)(program, words, options)).stdout };
   } catch (failure) {
-    const { code } = failure as { code?: unknown };
-    return { code: typeof code === 'number' ? code : -1, stdout: '' };
+    const { code, stdout } = failure as { code?: unknown; stdout: string };
+    return typeof code === 'number' ? { code, stdout } : { code: -1, stdout: '' };
   }
 }

@@ -247,6 +247,76 @@ test.each<[string, string, string | undefined]>([
   expect(filesOf(root)['AGENTS.md']).toMatch(/^(Use tabs\..*\n)?Never on Mondays\.\n$/s);
 });
 
+describe('an exception in a `.gitignore` publishes no memories', () => {
+  const away = (path: string) => `needs_attention: ${path} is seen by Git`;
+  const searchOnly = expect.stringMatching(/^search_only/);
+
+  test.each<[string, FolderContents, object]>([
+    ['for all rules of Cursor', { '.gitignore': '!.cursor/**' }, { cursor: away(CURSOR), windsurf: DEVIN }],
+    [
+      // Windsurf and Antigravity read no rule that the person could have Git ignore.
+      'for all texts',
+      { '.gitignore': '*\n!*/\n!*.md\n' },
+      { cursor: CURSOR, windsurf: searchOnly, antigravity: searchOnly, claude: CLAUDE },
+    ],
+    [
+      'beside a rule',
+      { '.claude/rules/.gitignore': '!*.md', '.cursor/rules/.gitignore': '!*.m[cd]*\r\n' },
+      { claude: away(CLAUDE), cursor: away(CURSOR) },
+    ],
+    ['for folders and others', { '.gitignore': '!.cursor/rules/\n!.cursor/*\n!README.md' }, { cursor: CURSOR }],
+    ['that was taken back', { '.gitignore': '!.cursor/**\nvextal-shared-memory.mdc' }, { cursor: CURSOR }],
+  ])('%s', async (_, files, expected) => {
+    const root = repository(files);
+    // The person's own for all projects counts less than the exclude file.
+    writeFiles(root, { '.git/mine/.gitignore': '!*.md*\n' });
+    git(root, 'config', 'core.excludesFile', join(root, '.git/mine/.gitignore'));
+    const before = untracked(root);
+    const planned = await plan(root, { agentsMdDelivery: false });
+    expect(routes(planned)).toMatchObject(expected);
+    await applyIndexDelivery(planned);
+    expect(untracked(root)).toEqual(before);
+  });
+
+  test('in AGENTS.md: whoever wrote that, the person is asked', async () => {
+    const root = repository({ '.gitignore': '*.md\n!AGENTS.md\n' });
+    for (const text of ['', 'Use tabs.\n']) {
+      writeFiles(root, { 'AGENTS.md': text });
+      expect(await checkAgentsMdTracking(root)).toMatchObject({ enabled: false, promptUser: true });
+    }
+  });
+
+  test('that comes later, and Git is asked once about the same lines', async () => {
+    const root = repository();
+    const tools = temporaryFolder();
+    const starts = join(tools, 'git.starts');
+    const script = (command: string) => `#!/bin/sh\necho >> '${starts}'\n${command}\n`;
+    const realGit = execFileSync('which', ['git'], { encoding: 'utf8' }).trim();
+    /** Whether the memories are there after a pass, and how often it asked Git. */
+    const pass = async (exceptions: string, program = `exec ${realGit} "$@"`) => {
+      writeFiles(root, { '.gitignore': exceptions });
+      writeFileSync(starts, '');
+      writeFileSync(join(tools, 'git'), script(program), { mode: 0o755 });
+      vi.stubEnv('PATH', tools);
+      await deliver(root, { agentsMdDelivery: false, detectedHosts: ['claude', 'cursor'] });
+      vi.unstubAllEnvs();
+      return [CURSOR in filesOf(root), readFileSync(starts, 'utf8').length > 0];
+    };
+    const ofMac = 'exit 1';
+    const fails = 'exit 128';
+    expect(await pass('!.env.example\n!.claude/**\n')).toEqual([true, false]);
+    expect(await pass('!.cursor/*\n')).toEqual([true, true]);
+    expect(await pass('!.cursor/*\n', fails)).toEqual([true, false]);
+    expect(await pass('!.cursor/**\n')).toEqual([false, true]);
+    expect(await pass('!.cursor/**\n')).toEqual([false, false]);
+    expect(await pass('')).toEqual([true, false]);
+    // Others may have a Git of their own.
+    for (const program of [fails, ofMac]) expect(await pass('!*.mdc\n', program)).toEqual([false, true]);
+    expect(await pass('!*.mdc\n', ofMac)).toEqual([false, false]);
+    expect(await pass('!*.mdc\nvextal-shared-memory.mdc\n', ofMac)).toEqual([true, false]);
+  });
+});
+
 test('a rule file that a merge left in conflict is written anew', async () => {
   const root = repository();
   const request = { agentsMdDelivery: false, detectedHosts: ['cursor'] };

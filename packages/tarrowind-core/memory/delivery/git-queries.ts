@@ -9,6 +9,7 @@ import { askGit, type GitAnswer } from '@tarrowind/shared/workspace/ask-git.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
 import { openRegularFile, type PathProbe, probeDeliveryPath, statusOf } from './file-text.ts';
+import { isExcepted } from './git-exceptions.ts';
 import { AGENTS_FILE } from './owned-files.ts';
 
 /** The coarsest clock of a file system: what is younger can change again and keep its times. */
@@ -87,9 +88,12 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
   // An exclude file that is a link is left alone.
   const mayHide =
     exclude && (await isAgentsMdOurs(exclude.roots)) && (await probeDeliveryPath(exclude.file)).kind !== 'unusable';
-  // Asked anew each time: what Git ignores stands in files anywhere.
-  const isIgnored = async () => (await askGit(ferylRoot, ['check-ignore', '--quiet', AGENTS_FILE])).code === 0;
-  const isPublic = exclude !== null && !mayHide && (listed === undefined || !(await isIgnored()));
+  // Asked anew each time: what Git ignores stands in files anywhere. Its code may mean an exception.
+  const isIgnored = async () =>
+    /:\d+:[^!]/.test((await askGit(ferylRoot, ['check-ignore', '--verbose', AGENTS_FILE])).stdout);
+  const isPublic =
+    exclude !== null &&
+    ((await isExcepted(exclude, AGENTS_FILE)) || (!mayHide && (listed === undefined || !(await isIgnored()))));
   return { enabled: !isPublic, promptUser: isPublic, reason: exists ? 'agents_md_untracked' : 'agents_md_absent' };
 }
 

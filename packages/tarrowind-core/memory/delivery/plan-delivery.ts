@@ -16,7 +16,8 @@ import { sanitizeIndexId } from '../shared-index/safe-text.ts';
 import { IGNORE_FILE_TEXT, type IndexTarget } from '../shared-index/targets.ts';
 import { checkDeliveryInvariants, type DeliveryPlan, type RemoveOp, type WriteOp } from './delivery-plan.ts';
 import { type PathProbe, probeDeliveryPath, statusOf } from './file-text.ts';
-import { isAgentsMdOurs, textInIndex } from './git-queries.ts';
+import { isExcepted } from './git-exceptions.ts';
+import { isAgentsMdOurs, locateGitExclude, textInIndex } from './git-queries.ts';
 import {
   AGENTS_FILE,
   DELIVERY_HOSTS,
@@ -108,21 +109,34 @@ async function route(host: SyncedHost, workspace: Workspace, usesAgentsMd: boole
   const ruleFile = await ruleFileOf(root, host);
   const shadowed = without(host, 'shadowed_by_override', 'AGENTS.override.md hides AGENTS.md');
   if (!usesAgentsMd) {
-    if (ruleFile) return throughOwnedFile(host, workspace, ruleFile);
-    return overridePresent ? shadowed : searchOnly(host);
+    const status = ruleFile && (await throughOwnedFile(host, workspace, ruleFile));
+    return status || (overridePresent ? shadowed : searchOnly(host));
   }
   const offer = ruleFile && { fallbackOffer: ownedFile(ruleFile) };
   if (agentsMd.kind === 'unusable') return { ...withheld(host, AGENTS_MD.path, agentsMd.reason), ...offer };
   return overridePresent ? { ...shadowed, ...offer } : { host, status: 'delivered', index: AGENTS_MD };
 }
 
-function throughOwnedFile(host: SyncedHost, { owners }: Workspace, path: string): HostDeliveryStatus {
-  const owner = owners.get(path);
+/** Undefined for a file that Git would see, if the agent would not read it once a `.gitignore` names it. */
+async function throughOwnedFile(
+  host: SyncedHost,
+  workspace: Workspace,
+  path: string,
+): Promise<HostDeliveryStatus | undefined> {
+  const owner = workspace.owners.get(path);
   if (owner === 'other') return withheld(host, path, 'not ours');
   if (owner === 'behind a link') {
     return { ...withheld(host, path, 'not ours'), sentence: indexBehindLink.of({ agent: readerOf(path) }) };
   }
-  return { host, status: 'delivered', index: ownedFile(path) };
+  if (!(await isSeenByGit(workspace, path))) return { host, status: 'delivered', index: ownedFile(path) };
+  return NEED_AGENTS_MD.includes(host) ? undefined : withheld(host, path, 'seen by Git');
+}
+
+/** Whatever the exclude file says. A `.gitignore` of ours beside a file counts more than all exceptions. */
+async function isSeenByGit({ root, owners }: Workspace, path: string): Promise<boolean> {
+  const owner = owners.get(posix.join(posix.dirname(path), '.gitignore')) ?? 'other';
+  const exclude = owner === 'other' && (await locateGitExclude(root));
+  return exclude ? isExcepted(exclude, path) : false;
 }
 
 /** The agent would read a file that we may not touch. */
@@ -173,9 +187,10 @@ async function planWrites(
 }
 
 /** Beside a person's `.gitignore`, an `.npmignore` would have npm pack what theirs names. */
-async function mayWriteIgnoreFile({ root, owners }: Workspace, path: string): Promise<boolean> {
+async function mayWriteIgnoreFile(workspace: Workspace, path: string): Promise<boolean> {
   const gitignore = posix.join(posix.dirname(path), '.gitignore');
-  return owners.get(path) !== 'other' && (path === gitignore || !(await statusOf(join(root, gitignore))));
+  const isTheirs = path !== gitignore && !!(await statusOf(join(workspace.root, gitignore)));
+  return workspace.owners.get(path) !== 'other' && !isTheirs && !(await isSeenByGit(workspace, path));
 }
 
 /** Whatever an earlier pass delivered and this one does not. */

@@ -248,6 +248,7 @@ test.each([
 test.each([
   ['applies_to: cwd=/a/b (main; or (old) one), /c/d; reuse=/e', ['/a/b', '/c/d']],
   ['Applies_To:cwd=`/a/` and "C:\\b\\", the docs', ['/a', 'C:\\b']],
+  ['applies_to: cwd=/a (and worktrees (as in /b); reuse=safe', ['/a']],
   ['applies_to: old_cwd=/a', []],
 ])('%s names %j', (line, paths) => {
   expect(parseAppliesTo(line)).toEqual(paths);

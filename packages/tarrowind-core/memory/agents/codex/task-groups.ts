@@ -66,5 +66,5 @@ function upToSemicolon(text: string): string {
 function withoutRemarks(text: string): string {
   let rest = text;
   for (let round = 0; round < DEEPEST_REMARK; round++) rest = rest.replace(/\([^()]*\)(?![\\/])/g, ' ');
-  return rest;
+  return rest.replace(/(\([^()]*\)[\\/])|[()]/g, '$1');
 }

@@ -20,6 +20,7 @@ const SHARED: SkillHost[] = ['codex', 'cursor', 'windsurf', 'copilot', 'gemini_c
 const claude = { owner: 'claude', hosts: ['claude', 'cursor', 'windsurf', 'copilot'], nested: true } as const;
 const cursor = { owner: 'cursor', hosts: ['cursor'], nested: true } as const;
 const windsurf = { owner: 'windsurf', hosts: ['windsurf'] } as const;
+const codex = { owner: 'codex', hosts: ['codex', 'cursor'], unverified: true } as const;
 const antigravity = { owner: 'antigravity', hosts: ['antigravity'], unverified: true } as const;
 
 export const skillRoots: readonly SkillRoot[] = [
@@ -42,14 +43,7 @@ export const skillRoots: readonly SkillRoot[] = [
   { id: 'antigravity-user', scope: 'user', path: '.gemini/antigravity/skills', ...antigravity },
   { id: 'antigravity-config-user', scope: 'user', path: '.gemini/config/skills', ...antigravity },
   { id: 'antigravity-cli-user', scope: 'user', path: '.gemini/antigravity-cli/skills', ...antigravity },
-  {
-    id: 'codex-legacy-user',
-    scope: 'user',
-    path: '.codex/skills',
-    owner: 'codex',
-    hosts: ['codex', 'cursor'],
-    unverified: true,
-  },
+  { id: 'codex-legacy-user', scope: 'user', path: '.codex/skills', ...codex },
 ];
 
 /** The agents whose availability is told. */

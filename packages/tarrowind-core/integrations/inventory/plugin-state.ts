@@ -65,17 +65,12 @@ function findProductPluginEntry(list: unknown): ListedRecord | undefined {
 function parseInventoryText(output: string): PluginInventoryState {
   const lines = output.split(/\r?\n/);
   const first = lines.findIndex(mentionsProductPlugin);
-  const passage = lines.slice(first, endOfEntry(lines, first)).join('\n');
+  const nearby = lines.slice(first, first + 6).join('\n');
+  // The next bullet like ours begins another plugin's entry.
+  const passage = nearby.replace(/^(\s*[-*•]\s)(.*?)\n\1.*/s, '$1$2');
   if (first < 0 || NOT_INSTALLED.test(passage)) return absent();
   const enabled = enabledByWords(passage, /\b(?:disabled|inactive)\b/i, /\b(?:enabled|active)\b/i);
   return { installed: true, version: extractSemver(passage), enabled };
-}
-
-/** Six lines at most. In a list with bullets, the next one like ours is another plugin's. */
-function endOfEntry(lines: string[], first: number): number {
-  const bullet = /^\s*[-*•]\s/.exec(lines[first] ?? '')?.[0];
-  const next = bullet ? lines.findIndex((line, index) => index > first && line.startsWith(bullet)) : -1;
-  return next < 0 ? first + 6 : Math.min(next, first + 6);
 }
 
 function enabledByWords(text: string, off: RegExp, on: RegExp): boolean | null {

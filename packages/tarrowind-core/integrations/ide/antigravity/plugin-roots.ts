@@ -24,6 +24,5 @@ export async function antigravityPluginDestination(home: string, mode: InstallMo
 
 /** Where an install that was to fill `place` has put its copy. `agy` fills one of its two roots, by its version. */
 export async function placeOfNewCopy(realHome: string, place: string): Promise<string> {
-  const isElsewhere = place === PLUGIN_RELATIVE_HOME.agy && !(await linkStatus(join(realHome, place)));
-  return isElsewhere ? PLUGIN_RELATIVE_HOME['managed-ide'] : place;
+  return (await linkStatus(join(realHome, place))) ? place : PLUGIN_RELATIVE_HOME['managed-ide'];
 }

@@ -64,9 +64,9 @@ async function headOf(checkout: string, gitFolder: string): Promise<Head> {
 }
 
 async function askForHead(checkout: string): Promise<Head> {
-  const { stdout } = await askGit(checkout, ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD']);
-  const [commit, ref] = stdout.split('\n');
-  if (!commit) return UNKNOWN_HEAD;
+  const { code, stdout } = await askGit(checkout, ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD']);
+  if (code !== 0) return UNKNOWN_HEAD;
+  const [commit = '', ref] = stdout.split('\n');
   return { text: ref === 'HEAD' ? commit : `ref: ${ref}`, commit };
 }
 

@@ -57,8 +57,9 @@ test.each([
 
 test('where Git keeps its refs in tables, it is asked what is checked out, also after a scan', async () => {
   const [programs, root] = [temporaryFolder(), temporaryFolder()];
-  // Plays a Git that is new enough.
-  writeFileSync(join(programs, 'git'), '#!/bin/sh\ncat "$4/.git/answer"\n', { mode: 0o700 });
+  // Plays a Git that is new enough. Without a commit it prints one line and fails.
+  const script = '#!/bin/sh\ncat "$4/.git/answer"\n[ "$(wc -l < "$4/.git/answer")" -eq 2 ]\n';
+  writeFileSync(join(programs, 'git'), script, { mode: 0o700 });
   process.env.PATH = `${programs}${delimiter}${process.env.PATH}`;
   const answer = (...lines: string[]) => writeFiles(root, { '.git/answer': `${lines.join('\n')}\n` });
   writeFiles(root, { '.git/HEAD': 'ref: refs/heads/.invalid\n' });
@@ -74,6 +75,10 @@ test('where Git keeps its refs in tables, it is asked what is checked out, also 
   expect(await whatSpoiled(before), 'another branch').toBe(projectFailures.switchedInScan);
   answer();
   expect(await whatSpoiled(before), 'no answer').toBeUndefined();
+  answer('HEAD');
+  const unborn = await noteFolder(root);
+  answer(SHA, 'refs/heads/main');
+  expect(await whatSpoiled(unborn), 'the first commit').toBeUndefined();
 });
 
 test.each([

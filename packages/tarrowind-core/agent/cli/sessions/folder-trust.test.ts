@@ -73,13 +73,13 @@ test.each([
   expect((await claudeTrust(folder)).instructions.join().includes('app/AGENTS.md')).toBe(isTold);
 });
 
-test('Claude Code is told of notes that the disk spells otherwise, and of its own folder’s by the path that it starts in', async () => {
+test('Claude Code is told of notes that the disk spells otherwise, and of its own folder’s also behind a link', async () => {
   writeFiles(homedir(), { 'work/agents.md': '', 'work/trees/feature/app/AGENTS.md': '' });
   // What a Mac does by itself.
   symlinkSync('agents.md', join(homedir(), 'work/AGENTS.md'));
   const started = join(homedir(), 'started');
   symlinkSync(folder, started);
-  const told = [join(started, 'AGENTS.md'), join(homedir(), 'work/AGENTS.md')].map((file) => JSON.stringify(file));
+  const told = [join(folder, 'AGENTS.md'), join(homedir(), 'work/AGENTS.md')].map((file) => JSON.stringify(file));
   expect((await claudeTrust(started)).instructions.join()).toContain(`read ${told.join(', ')}, CLAUDE.local.md and`);
 });
 

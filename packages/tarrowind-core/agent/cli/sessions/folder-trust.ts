@@ -4,7 +4,7 @@
  */
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, join, relative, sep } from 'node:path';
+import { basename, join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
@@ -49,14 +49,12 @@ export async function claudeTrust(cwd: string): Promise<FolderTrust> {
   const ours = {
     // With it, `CLAUDE.md` is read from the folder that `--add-dir` names.
     env: { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' },
-    permissions: { deny: rules('deny'), ask: rules('ask'), allow: above.map((file) => `Read(/${inRule(file)})`) },
+    permissions: { deny: rules('deny'), ask: rules('ask'), allow: above.map((file) => `Read(/${file})`) },
   };
   // One other note, however far above, and Claude Code reads no `AGENTS.md` at all.
   const readsAgentsFiles = notes.every(isAgentsFile);
   const unread = readsAgentsFiles ? readable : above.filter((file) => !isAgentsFile(file));
-  // On a network drive of Windows, the real path is the server's, and Claude Code asks before it goes there.
-  const asStarted = (file: string) => (above.includes(file) ? file : join(cwd, relative(folder, file)));
-  const named = unread.map((file) => `${JSON.stringify(asStarted(file))}, `).join('');
+  const named = unread.map((file) => `${JSON.stringify(file)}, `).join('');
   const below = `the CLAUDE.md files of the folders below${readsAgentsFiles ? ' (AGENTS.md where there is none)' : ''}`;
   return {
     args: ['--setting-sources', 'user', '--add-dir', cwd, '--settings', JSON.stringify(ours)],
@@ -108,18 +106,13 @@ async function notesUpward(start: string, git: GitWorkspaceIdentity): Promise<st
 /** Many a `CLAUDE.md` is a link to `AGENTS.md`. One that leads elsewhere could have any file read. */
 async function readableNotes(folder: string, notes: string[]): Promise<string[]> {
   const isOwn = (path: string) => isSameOrInside(path, folder);
-  // In a rule, these characters would also stand for other folders, and none holds for a server.
-  const plain = notes.filter((note) => isOwn(note) || !/^\/\/|[*?[\]\\]/.test(inRule(note)));
+  // In a rule, these characters would also stand for other folders.
+  const plain = notes.filter((note) => isOwn(note) || !/[*?[\]\\]/.test(note));
   const targets = await Promise.all(plain.map(realpathOrResolved));
   // A disk that takes `Claude.md` for `CLAUDE.md`, too, tells its own spelling.
   const known = plain.map((note) => note.toLowerCase());
   const areReadable = targets.map((target) => isOwn(target) || known.includes(target.toLowerCase()));
   return plain.filter((_, index) => areReadable[index]);
-}
-
-/** @example inRule('C:\\work') // '/C/work' */
-function inRule(path: string): string {
-  return path.replace(/^([a-z]):/i, '/$1').replaceAll(sep, '/');
 }
 
 /** An empty folder is the guard that Codex puts up while it runs a command. One that we may not list can hold anything. */

@@ -68,23 +68,19 @@ async function installWithRollback(
   async function perform(step: IntegrationPlanStep): Promise<CommandResult> {
     if (legacy && step.kind === 'managed-legacy-cleanup') return applyAntigravityLegacyMigration(legacy, journal);
     const result = await (agy ? runAgy(session, agy, step.args) : installAntigravityIdePlugin(home, artifact));
-    return verified(result, legacy ? assertExactCopy : commitCopyOfAgy);
+    return verified(result, async () => {
+      const place = await placeOfNewCopy(transaction.realHome, journal.nativeDestinationRelativeHome);
+      await (legacy ? assertExactCopy : commitCopyOfAgy)(join(transaction.realHome, place));
+    });
   }
 
-  async function newCopy(): Promise<string> {
-    const { realHome } = transaction;
-    return join(realHome, await placeOfNewCopy(realHome, journal.nativeDestinationRelativeHome));
-  }
-
-  async function assertExactCopy(): Promise<void> {
-    const copy = await newCopy();
+  async function assertExactCopy(copy: string): Promise<void> {
     await verifyAntigravityTree(copy, artifact.files);
     if (agy) await flushCopy(copy, artifact.files);
   }
 
   /** The folder is the business of agy, so all that is asked of it is the version. */
-  async function commitCopyOfAgy(): Promise<void> {
-    const copy = await newCopy();
+  async function commitCopyOfAgy(copy: string): Promise<void> {
     const { version, files } = await snapshotAntigravityPlugin(copy, INSTALLED);
     if (version !== artifact.version) throw new Failure(UNEXPLAINED, `Vextal ${version} is still installed`);
     const installedNativeFiles = manifestEntries(files);

@@ -129,9 +129,10 @@ test('private and read-only mode refuse the sync as a whole: no file needs revie
 });
 
 test('a synced document that is gone stays listed; one never synced does not', async () => {
-  const { coordinator, sourceId, root, select } = await scannedSource();
+  const { standIn, coordinator, sourceId, root, select } = await scannedSource();
   await select('a.md');
   for (const path of ['a.md', 'docs/b.md']) rmSync(join(root, path));
+  await standIn.fault({ method: 'GET', path: '/documents/*', status: 500 });
   expect((await select('a.md', 'docs/b.md')).missing).toEqual(['a.md', 'docs/b.md']);
   await scanToRest(coordinator, sourceId);
   expect(coordinator.list()[0]?.documents).toMatchObject([

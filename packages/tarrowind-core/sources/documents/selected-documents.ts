@@ -78,7 +78,11 @@ export class SelectedDocuments {
 
     const account = { accountId: source.accountId };
     if (consent) {
-      const { content: remote, version_number } = await api.getDocument(consent.document_id, account);
+      const sent = await api.getDocument(consent.document_id, account).catch((error) => {
+        if (!missing) throw error;
+      });
+      if (!sent) return 'missing';
+      const { content: remote, version_number } = sent;
       const remoteHash = sha256Hex(remote);
       // What is gone here stays there, but for shared memories that an earlier version sent along.
       content ??= stripManagedSections(remote);

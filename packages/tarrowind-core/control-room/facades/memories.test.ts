@@ -177,15 +177,23 @@ test('a note without a project is not taken for one of the folder where the app 
   expect(await standIn.requests({ path: '/memory/remember' })).toMatchObject([{ body: { cwd: homedir() } }]);
 });
 
-test.each([{}, { ok: 'yes' }, '<html>Welcome</html>'])('the reply 200 %j loses no note', async (body) => {
-  const { standIn, memories, saved } = await signedOut();
+test.each([
+  { status: 200, body: {} },
+  { status: 200, body: { ok: 'yes' } },
+  { status: 200, body: '<html>Welcome</html>' },
+  // A firewall that bans this address, as that of a VPN.
+  { status: 403, body: 'error code: 1020' },
+  { status: 403, body: '' },
+])('the reply %j loses no note', async (reply) => {
+  const { standIn, memories, notices, saved } = await signedOut();
   await standIn.signIn();
-  await standIn.fault({ path: '/memory/remember', status: 200, body });
+  await standIn.fault({ path: '/memory/remember', ...reply });
   expect(await memories.rememberMemory({ text: 'A note' })).toEqual(QUEUED);
   expect(await memories.drainRememberQueue()).toBe(0);
   await standIn.clearFaults();
   await memories.drainRememberQueue();
   expect(await saved()).toEqual(['A note']);
+  expect(notices).toEqual([]);
 });
 
 test('an account on the memory-sync edition refuses a note, and keeps one that waits, of which its writer hears once', async () => {

@@ -18,7 +18,7 @@ import { readSignIn } from '../../engine/account/sign-in/saved-sign-in.ts';
 import { tokenClaim } from '../../engine/account/token-claims.ts';
 import { readTokenFile } from '../../engine/account/token-file.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
-import { apiErrorStatus } from '../../engine/api/errors.ts';
+import { apiErrorStatus, VextalApiError } from '../../engine/api/errors.ts';
 import { type Memory, PendingMemoryQueue, type QueuedMemory } from './pending-memories.ts';
 
 const LOGGED_CHARACTERS = 80;
@@ -176,6 +176,8 @@ async function signedInSubject(): Promise<string | undefined> {
 }
 
 function isRefusedForGood(failure: unknown): boolean {
+  // A firewall bans an address, such as that of a VPN, and no note.
+  if (failure instanceof VextalApiError && failure.status === 403 && !failure.hasJson) return false;
   return FINAL_STATUSES.includes(apiErrorStatus(failure));
 }
 

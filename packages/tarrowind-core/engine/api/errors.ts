@@ -20,11 +20,14 @@ export class VextalApiError extends Failure {
   override readonly name = 'VextalApiError';
   readonly status: number;
   readonly code: string | undefined;
+  /** As all that the service itself says. A refusal without it may be a firewall's. */
+  readonly hasJson: boolean;
 
-  constructor(message: string, status: number, code?: string) {
+  constructor(message: string, status: number, code?: string, hasJson = true) {
     super(sentenceOfRefusal(status, code), message);
     this.status = status;
     this.code = code;
+    this.hasJson = hasJson;
   }
 }
 
@@ -43,8 +46,9 @@ export function refusedRequest(
   status: number,
   text: string,
   code?: string,
+  hasJson?: boolean,
 ): VextalApiError {
-  return new VextalApiError(`${method} ${path} → ${status}: ${text}`, status, code);
+  return new VextalApiError(`${method} ${path} → ${status}: ${text}`, status, code, hasJson);
 }
 
 /** The refusal that makes a resolve run fall back to the one-shot resolve. */

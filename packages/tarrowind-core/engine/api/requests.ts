@@ -97,7 +97,8 @@ export class ApiRequests {
       typeof fields.error === 'string' && fields.error
         ? clipText(fields.error, MAX_ERROR_TEXT)
         : summarizeHttpError(response.status, response.bytes.toString());
-    throw refusedRequest(method, path, response.status, explanation, refusal ?? modeRefusalOf(fields));
+    const code = refusal ?? modeRefusalOf(fields);
+    throw refusedRequest(method, path, response.status, explanation, code, reply !== null);
   }
 
   /** Passes a request through the gates and gives it its address and headers. */

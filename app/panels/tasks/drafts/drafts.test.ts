@@ -314,6 +314,38 @@ describe('an outage', () => {
     expect(await page.getByText(CONFLICT).count()).toBe(newer ? 1 : 0);
   });
 
+  test.each([
+    { how: 'fails', newer: '' },
+    { how: 'hangs', newer: '' },
+    { how: 'hangs', newer: 'Theirs' },
+  ])('a draft that was read before is there though reading it $how, and is saved, but not over $newer', async (row) => {
+    const { host, write, openTasks, storeView, storedView, button, pass, taskBox, page } = await openBuilder();
+    await write('Mine');
+    await openTasks(reader);
+    host.getLocalView = ({ agentId }) => (agentId && row.how === 'hangs' ? new Promise(() => {}) : unavailable());
+    if (row.newer) storeView(builder, { draft: row.newer });
+    await button('← Agents').click();
+    await button(`Open ${builder.name} tasks`).click();
+    await pass(2_000);
+    expect(await taskBox.inputValue()).toBe('Mine');
+    await write('Mine, longer');
+    await page.getByText(row.newer ? CONFLICT : SAVED).waitFor();
+    expect(storedView(builder)?.draft).toBe(row.newer || 'Mine, longer');
+  });
+
+  test('a draft that was never read is waited for, however slow the store is', async () => {
+    const { host, storeView, button, pass, taskBox } = await openBuilder();
+    storeView(reader, { draft: 'Theirs' });
+    const [read, answered] = [host.getLocalView!, Promise.withResolvers<void>()];
+    host.getLocalView = (asked) => answered.promise.then(() => read(asked));
+    await button('← Agents').click();
+    await button(`Open ${reader.name} tasks`).click();
+    await pass(10_000);
+    expect(await taskBox.isEnabled()).toBe(false);
+    answered.resolve();
+    await expect.poll(() => taskBox.inputValue()).toBe('Theirs');
+  });
+
   test('a text that has become a task since is no draft when its agent is opened again', async () => {
     const { host, startOutage, write, openTasks, taskBox, button, settled } = await openBuilder();
     const [start, answered] = [host.startLocalAgent!, Promise.withResolvers<void>()];

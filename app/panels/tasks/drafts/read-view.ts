@@ -2,6 +2,7 @@
 import { batch } from '@preact/signals';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { SavedView } from '@tarrowind/shared/agent/views/drafts.ts';
+import { within } from '@tarrowind/shared/async/within.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { findPreference, root } from '../../models/folder/folder-state.ts';
 import { openedAgent, selectedAgent, selectedId, signIn, viewHydrating } from '../workspace/workspace-state.ts';
@@ -19,6 +20,9 @@ import {
 import { CONFLICT_TEXT, persistView, sendUnsaved } from './save-view.ts';
 import { applyView } from './shown-view.ts';
 import { loadedViewState } from './view-record.ts';
+
+/** For the store, where the window could show what it last had. */
+const PATIENCE_MS = 2_000;
 
 const reading = openedAgent.state<Promise<void> | null>(() => null);
 
@@ -54,7 +58,7 @@ async function readForEdit(place: ViewPlace): Promise<void> {
 
 async function read(agent: LocalAgentDefinition, place: ViewPlace): Promise<void> {
   const isOpen = openedAgent.ask();
-  const saved = await bridge.nativeAgent.getLocalView(place).catch(() => null);
+  const saved = await storedOrKept(place).catch(() => null);
   if (!isOpen()) return;
   batch(() => {
     reading.value = null;
@@ -62,6 +66,13 @@ async function read(agent: LocalAgentDefinition, place: ViewPlace): Promise<void
     if (saved) take(saved, agent, place);
     else draftStatus.value = 'Saved draft unavailable · your current draft is unchanged';
   });
+}
+
+/** What is stored, or in an outage what this window last had of it. */
+function storedOrKept(place: ViewPlace): Promise<SavedView> {
+  const kept = keptViews.value.get(placeKey(place));
+  const stored = bridge.nativeAgent.getLocalView(place);
+  return kept ? within(PATIENCE_MS, stored).catch(() => ({ ...kept, state: kept.latest })) : stored;
 }
 
 function take(saved: SavedView, agent: LocalAgentDefinition, place: ViewPlace): void {

@@ -46,6 +46,8 @@ const UNWANTED_FEATURES = [
 const NO_NETWORK_FLAGS = [
   '--host-resolver-rules=MAP * ~NOTFOUND',
   '--no-proxy-server',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+  // What older browsers call it.
   '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
 ];
 

@@ -280,7 +280,14 @@ test('a page gets nowhere: no new window, no other site, no request, no question
     location.href = 'two.html';
     location.reload();
     document.body.appendChild(Object.assign(document.createElement('iframe'), { src: outside }));
+    const call = new RTCPeerConnection();
+    const callRoute = new Promise<unknown>((resolve) => {
+      call.addEventListener('icecandidate', ({ candidate }) => resolve(candidate));
+    });
+    call.createDataChannel('');
+    await call.setLocalDescription();
     return {
+      callRoute: await callRoute,
       opened: open(outside),
       fetches: await Promise.all(
         [outside, 'https://elsewhere.example/', 'sample.js', 'file:///etc/passwd'].map(refused),
@@ -289,7 +296,8 @@ test('a page gets nowhere: no new window, no other site, no request, no question
       confirmed: Reflect.get(globalThis, 'confirm')('Sure?'),
     };
   }, outside);
-  expect(outcomes).toEqual({ opened: null, fetches: [true, true, true, true], image: 'refused', confirmed: false });
+  const fetches = [true, true, true, true];
+  expect(outcomes).toEqual({ callRoute: null, opened: null, fetches, image: 'refused', confirmed: false });
 
   // As with Ctrl+N: the browser itself opens a window.
   const browser = await page.context().browser()!.newBrowserCDPSession();

@@ -165,7 +165,7 @@ export class AppWindow implements DesktopWindow {
 
   #listen(): void {
     this.#page.on('Page.loadEventFired', () => {
-      if (!this.address().startsWith(this.#plan.site.origin)) return;
+      if (!this.address().startsWith(this.#plan.site.origin)) return void this.#checkPolicy().catch(() => {});
       // A page that the user never touched may not ask before it closes.
       this.#page
         .send('Runtime.evaluate', { expression: '', userGesture: true })
@@ -186,8 +186,19 @@ export class AppWindow implements DesktopWindow {
       if (type === 'beforeunload' && !reloads) void this.look().then(() => this.close());
     });
     this.#page.on<{ frame: { id: string; url: string } }>('Page.frameNavigated', ({ frame }) => {
-      if (frame.id === this.id && frame.url !== pageAddress(this.#plan.site, this.#plan.page)) this.destroy();
+      // In place of our page may come one that says why it is blocked, as `#checkPolicy` then tells.
+      if (frame.id !== this.id || !this.#documentServed) return;
+      if (frame.url !== pageAddress(this.#plan.site, this.#plan.page)) this.destroy();
     });
+  }
+
+  /** A page that a company's policy blocks is never asked of us: the browser shows its own in that place. */
+  async #checkPolicy(): Promise<void> {
+    const { frameTree } = await this.#page.send<{ frameTree: { frame: { unreachableUrl?: string } } }>(
+      'Page.getFrameTree',
+    );
+    const blocked = frameTree.frame.unreachableUrl;
+    if (blocked) this.#loaded.reject(new Failure(desktopFailures.browserFails, `The browser blocks ${blocked}`));
   }
 
   #mayClose(): boolean {

@@ -2,8 +2,11 @@ import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { canSetPolicy, startBrowserUnder } from '../testing/browser-start.ts';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
 import { lacksPrograms } from '../testing/private-session.ts';
 import { openSample, SAMPLE_BOUNDS } from '../testing/sample-desktop.ts';
@@ -51,6 +54,14 @@ test.runIf(hasTools)('on a display a window waits out of sight, is all page, and
   expect(await page.evaluate(() => document.title)).toBe('Window one');
   xdotool('key', 'alt+F4');
   await expect.poll(() => driver.openFiles()).toEqual([]);
+});
+
+test.runIf(hasTools && canSetPolicy())('a page that a company blocks on a display is told at once, too', async () => {
+  await startDisplay();
+  const { desktop } = drivenDesktop();
+  await startBrowserUnder({ URLBlocklist: ['*'] });
+  const failure = await openSample(desktop, 'one.html').catch((error) => error);
+  expect(sentenceOf(failure)).toBe(desktopFailures.browserFails);
 });
 
 test.runIf(!lacksPrograms('weston'))(

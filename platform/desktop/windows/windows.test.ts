@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
@@ -10,9 +9,9 @@ import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { DesktopWindow, Sender } from '../desktop-platform.ts';
 import { browserProcesses } from '../testing/browser-processes.ts';
+import { canSetPolicy, startBrowserBy, startBrowserUnder } from '../testing/browser-start.ts';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
 import { openSample, SAMPLE_BOUNDS, SAMPLE_BRIDGE } from '../testing/sample-desktop.ts';
-import { findBrowserProgram } from './browser-program.ts';
 
 /** The sample bridge, as code that runs in a page sees it. */
 declare const sample: {
@@ -110,14 +109,6 @@ describe('the life of windows', () => {
     expect((await openSample(desktop, 'one.html')).isAlive()).toBe(true);
   });
 
-  /** Has the shell do this first; it then starts the computer's own browser with `exec "$browser" "$@"`. */
-  async function startBrowserBy(script: string): Promise<void> {
-    const folder = temporaryFolder();
-    const text = `#!/bin/sh\nexport browser='${await findBrowserProgram()}'\n${script}\n`;
-    writeFileSync(join(folder, 'chromium'), text, { mode: 0o755 });
-    process.env.PATH = `${folder}:${process.env.PATH}`;
-  }
-
   test('a browser that a busy disk needs a minute to read is waited for', async () => {
     const { desktop } = drivenDesktop();
     const folder = temporaryFolder();
@@ -132,19 +123,16 @@ describe('the life of windows', () => {
     expect((await opening).isAlive()).toBe(true);
   });
 
-  const withPolicies = 'mount -t tmpfs none /etc/chromium';
-  test.runIf(spawnSync('unshare', ['-rm', 'sh', '-c', withPolicies]).status === 0)(
-    'a company that forbids to drive the pages is told at once, not taken for slowness',
-    async () => {
-      const { desktop } = drivenDesktop();
-      await startBrowserBy(`exec unshare -rm sh -c '${withPolicies} && mkdir -p /etc/chromium/policies/managed
-        echo "{\\"DeveloperToolsAvailability\\":2}" > /etc/chromium/policies/managed/company.json
-        exec "$browser" --no-sandbox "$@"' sh "$@"`);
-      const failure = await openSample(desktop, 'one.html').catch((error) => error);
-      expect(sentenceOf(failure)).toBe(desktopFailures.browserFails);
-      expect(redactForLog(failure)).toMatch(/Not allowed \(\S+chromium said: /);
-    },
-  );
+  test.runIf(canSetPolicy()).each([
+    ['to drive the pages', { DeveloperToolsAvailability: 2 }, /Not allowed \(\S+chromium said: /],
+    ['all but a list of sites', { URLBlocklist: ['*'] }, /blocks \S+one\.html/],
+  ])('a company that forbids %s is told at once, not taken for slowness', async (_, policy, why) => {
+    const { desktop } = drivenDesktop();
+    await startBrowserUnder(policy);
+    const failure = await openSample(desktop, 'one.html').catch((error) => error);
+    expect(sentenceOf(failure)).toBe(desktopFailures.browserFails);
+    expect(redactForLog(failure)).toMatch(why);
+  });
 
   test('a window appears as it was placed, follows the user and keeps its minimum', async () => {
     const { desktop, driver } = drivenDesktop();

@@ -110,7 +110,7 @@ export const unusableIndex = {
     FILE,
   ),
   'seen by Git': template(
-    'Because of a line with “!” in your project’s .gitignore, Git would share your memories. Add {file} as the last line there, then press Sync now.',
+    'Because of a line with “!” in a .gitignore of your project, Git would share your memories. Add {file} as the last line there, then press Sync now.',
     FILE,
   ),
 };

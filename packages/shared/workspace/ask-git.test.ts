@@ -80,3 +80,9 @@ test.each([
   for (const question of QUESTIONS.slice(0, 2)) spawnSync('git', ['-C', asked, ...question]);
   expect(existsSync(mark)).toBe(true);
 });
+
+test('what Git says before it fails is no answer', async () => {
+  const root = temporaryFolder();
+  execFileSync('git', ['init'], { cwd: root, stdio: 'pipe' });
+  expect(await askGit(root, ['rev-parse', 'HEAD'])).toEqual({ code: 128, stdout: '' });
+});

@@ -7,7 +7,7 @@ const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 export interface GitAnswer {
   /** -1 when Git did not start or did not finish. */
   code: number;
-  /** Empty when Git did not start or did not finish. */
+  /** Empty unless the code is 0, or the 1 by which Git says no. */
   stdout: string;
 }
 
@@ -37,6 +37,6 @@ export async function askGit(
     return { code: 0, stdout: (await promisify(execFile)(program, words, options)).stdout };
   } catch (failure) {
     const { code, stdout } = failure as { code?: unknown; stdout: string };
-    return typeof code === 'number' ? { code, stdout } : { code: -1, stdout: '' };
+    return { code: typeof code === 'number' ? code : -1, stdout: code === 1 ? stdout : '' };
   }
 }

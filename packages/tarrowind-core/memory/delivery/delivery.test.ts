@@ -266,6 +266,8 @@ describe('an exception in a `.gitignore` publishes no memories', () => {
     ],
     ['for folders and others', { '.gitignore': '!.cursor/rules/\n!.cursor/*\n!README.md' }, { cursor: CURSOR }],
     ['that was taken back', { '.gitignore': '!.cursor/**\nvextal-shared-memory.mdc' }, { cursor: CURSOR }],
+    ['that was not', { '.gitignore': '!.cursor/**\n vextal-shared-memory.mdc' }, { cursor: away(CURSOR) }],
+    ['nor does a repository of rules', { '.cursor/rules/.git/HEAD': 'ref: refs/heads/main' }, { cursor: searchOnly }],
   ])('%s', async (_, files, expected) => {
     const root = repository(files);
     // The person's own for all projects counts less than the exclude file.
@@ -275,6 +277,10 @@ describe('an exception in a `.gitignore` publishes no memories', () => {
     const planned = await plan(root, { agentsMdDelivery: false });
     expect(routes(planned)).toMatchObject(expected);
     await applyIndexDelivery(planned);
+    expect(untracked(root)).toEqual(before);
+
+    appendFileSync(join(root, '.git/info/exclude'), '!*.md*');
+    await deliver(root, { agentsMdDelivery: false });
     expect(untracked(root)).toEqual(before);
   });
 
@@ -298,22 +304,22 @@ describe('an exception in a `.gitignore` publishes no memories', () => {
       writeFileSync(starts, '');
       writeFileSync(join(tools, 'git'), script(program), { mode: 0o755 });
       vi.stubEnv('PATH', tools);
-      await deliver(root, { agentsMdDelivery: false, detectedHosts: ['claude', 'cursor'] });
+      await deliver(root, { agentsMdDelivery: false });
       vi.unstubAllEnvs();
-      return [CURSOR in filesOf(root), readFileSync(starts, 'utf8').length > 0];
+      return [CURSOR in filesOf(root), readFileSync(starts, 'utf8').length];
     };
     const ofMac = 'exit 1';
     const fails = 'exit 128';
-    expect(await pass('!.env.example\n!.claude/**\n')).toEqual([true, false]);
-    expect(await pass('!.cursor/*\n')).toEqual([true, true]);
-    expect(await pass('!.cursor/*\n', fails)).toEqual([true, false]);
-    expect(await pass('!.cursor/**\n')).toEqual([false, true]);
-    expect(await pass('!.cursor/**\n')).toEqual([false, false]);
-    expect(await pass('')).toEqual([true, false]);
+    expect(await pass('!.env.example\n!.claude/**\n')).toEqual([true, 0]);
+    expect(await pass('!.cursor/*\n')).toEqual([true, 1]);
+    expect(await pass('!.cursor/*\n', fails)).toEqual([true, 0]);
+    expect(await pass('!*.md*\n')).toEqual([false, 1]);
+    expect(await pass('!*.md*\n')).toEqual([false, 0]);
+    expect(await pass('')).toEqual([true, 0]);
     // Others may have a Git of their own.
-    for (const program of [fails, ofMac]) expect(await pass('!*.mdc\n', program)).toEqual([false, true]);
-    expect(await pass('!*.mdc\n', ofMac)).toEqual([false, false]);
-    expect(await pass('!*.mdc\nvextal-shared-memory.mdc\n', ofMac)).toEqual([true, false]);
+    for (const program of [fails, ofMac]) expect(await pass('!*.mdc\n', program)).toEqual([false, 1]);
+    expect(await pass('!*.mdc\n', ofMac)).toEqual([false, 0]);
+    expect(await pass('!*.mdc\nvextal-shared-memory.mdc\n', ofMac)).toEqual([true, 0]);
   });
 });
 

@@ -5,50 +5,52 @@ import { askGit } from '@tarrowind/shared/workspace/ask-git.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
 
-const MOST_BYTES = 2 ** 20;
 /** In Git's words. It names the person's own file for all projects, which counts less, by its whole path. */
 const EXCEPTION = /^(?!"?(?:\/|\w:)).*\.gitignore"?:\d+:!/;
 
-const answers = new KeptValues<boolean>();
+const answers = new KeptValues<string[]>();
 
 /**
- * Whether Git would see a file below the first root though the exclude file names it. It is asked once about the same lines,
- * and only if one of them may be an exception for that file. Without an answer, that one counts.
+ * Which files below the first root Git would see though the exclude file names them. It is asked once about the same lines,
+ * and only if one of them may be an exception for such a file. Without an answer, that one counts.
  */
-export async function isExcepted(
-  { roots: [root = ''], prefix }: { roots: string[]; prefix: string },
-  path: string,
-): Promise<boolean> {
-  const lines = await linesOnTheWay(dirname(join(root, path)), (prefix + path).split('/').length);
-  // The last line that fits decides, and a file's plain name fits.
-  const last = lines.slice(lines.lastIndexOf(basename(path)) + 1);
-  if (!last.some((line) => mayExcept(line, prefix + path))) return false;
+export async function exceptedPaths(
+  { prefix, roots: [root = ''] }: { prefix: string; roots: string[] },
+  paths: string[],
+): Promise<string[]> {
+  const rules = await Promise.all(
+    paths.map((path) => linesOnTheWay(dirname(join(root, path)), (prefix + path).split('/').length)),
+  );
+  const asked = paths.filter((path, at) => {
+    const lines = rules[at] ?? [];
+    // The last line that fits decides, and a file's plain name fits.
+    return lines.slice(lines.lastIndexOf(basename(path)) + 1).some((line) => mayExcept(line, prefix + path));
+  });
+  if (asked.length === 0) return [];
 
-  const question = JSON.stringify([root, path, lines]);
+  const question = JSON.stringify([root, asked, rules]);
   const known = answers.get(question);
-  if (known !== undefined) return known;
-  const { code, stdout } = await askGit(root, ['check-ignore', '--verbose', '--non-matching', '--no-index', path]);
+  if (known) return known;
+  const { code, stdout } = await askGit(root, ['check-ignore', '--verbose', '--non-matching', '--no-index', ...asked]);
+  const lines = stdout.split('\n');
   // A Mac without Git has a program in its place that says nothing, ends with 1, and may open a dialog each time.
-  const answer = stdout === '' || EXCEPTION.test(stdout);
-  return code === 0 || code === 1 ? answers.set(question, answer) : answer;
+  const excepted = asked.filter((_, at) => !lines[at] || EXCEPTION.test(lines[at]));
+  return code === 0 || code === 1 ? answers.set(question, excepted) : excepted;
 }
 
 /** Of each `.gitignore` from the top of the work tree down to a folder. */
 async function linesOnTheWay(folder: string, depth: number): Promise<string[]> {
   const files = foldersUpward(folder, depth).map((level) => join(level, '.gitignore'));
-  const reads = await Promise.all(files.reverse().map((file) => readBoundedFileNoFollow(file, MOST_BYTES)));
+  const reads = await Promise.all(files.reverse().map((file) => readBoundedFileNoFollow(file, 2 ** 20)));
   // What can't be read may hold anything.
   const texts = reads.map((read) => (read.kind === 'ok' ? read.text : read.kind === 'missing' ? '' : '!*'));
-  return texts.flatMap((text) => text.split('\n').map((line) => line.trim()));
+  return texts.flatMap((text) => text.split(/\r?\n/));
 }
 
 /** Compares what stands between the wildcards. A line that ends in "/" is for folders alone. */
 function mayExcept(line: string, path: string): boolean {
-  if (!line.startsWith('!') || line.endsWith('/')) return false;
-  const name = path.toLowerCase();
-  const parts = line
-    .slice(1)
-    .toLowerCase()
-    .split(/[*?\\/]+|\[.*/);
-  return parts.every((part) => name.includes(part)) && name.endsWith(parts.at(-1) ?? '');
+  const [, pattern] = /^!(.*[^/])$/s.exec(line.trim().toUpperCase()) ?? [];
+  const parts = pattern?.split(/[*?\\/]+|\[.*/s) ?? [];
+  const name = path.toUpperCase();
+  return !!pattern && parts.every((part) => name.includes(part)) && name.endsWith(parts.at(-1) ?? '');
 }

@@ -52,8 +52,13 @@ function withPatterns(text: string, choose: (listed: string[]) => string[]): str
   const patterns = [...new Set(choose(listed))].sort();
   const block = patterns.length > 0 ? `${[FIRST_LINE, ...patterns, LAST_LINE].join('\n')}\n` : '';
   if (first < 0) return text + (block && text && !text.endsWith('\n') ? '\n' : '') + block;
-  const theirs = inside.filter((line) => !isOurPattern(line));
-  return [...lines.slice(0, first), block, ...theirs, ...lines.slice(Math.max(first, last) + 1)].join('');
+  const before = lines.slice(0, first);
+  const after = [...inside.filter((line) => !isOurPattern(line)), ...lines.slice(Math.max(first, last) + 1)];
+  // The last line that fits decides, so the block moves behind an exception that a person has added since.
+  const isOutranked = after.some((line) => line.startsWith('!'));
+  return isOutranked
+    ? withPatterns([...before, ...after].join(''), () => patterns)
+    : [...before, block, ...after].join('');
 }
 
 function isOurPattern(line: string): boolean {

@@ -9,7 +9,7 @@ import { askGit, type GitAnswer } from '@tarrowind/shared/workspace/ask-git.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
 import { openRegularFile, type PathProbe, probeDeliveryPath, statusOf } from './file-text.ts';
-import { isExcepted } from './git-exceptions.ts';
+import { exceptedPaths } from './git-exceptions.ts';
 import { AGENTS_FILE } from './owned-files.ts';
 
 /** The coarsest clock of a file system: what is younger can change again and keep its times. */
@@ -88,12 +88,11 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
   // An exclude file that is a link is left alone.
   const mayHide =
     exclude && (await isAgentsMdOurs(exclude.roots)) && (await probeDeliveryPath(exclude.file)).kind !== 'unusable';
+  const isExcepted = exclude && (await exceptedPaths(exclude, [AGENTS_FILE])).length > 0;
   // Asked anew each time: what Git ignores stands in files anywhere. Its code may mean an exception.
   const isIgnored = async () =>
     /:\d+:[^!]/.test((await askGit(ferylRoot, ['check-ignore', '--verbose', AGENTS_FILE])).stdout);
-  const isPublic =
-    exclude !== null &&
-    ((await isExcepted(exclude, AGENTS_FILE)) || (!mayHide && (listed === undefined || !(await isIgnored()))));
+  const isPublic = exclude !== null && (isExcepted || (!mayHide && (listed === undefined || !(await isIgnored()))));
   return { enabled: !isPublic, promptUser: isPublic, reason: exists ? 'agents_md_untracked' : 'agents_md_absent' };
 }
 
@@ -188,16 +187,13 @@ async function settingsIn(gitFolder: string): Promise<string> {
 /** What all checkouts of a repository share. Undefined where that is gone, and fails while its drive is away. */
 export async function gitFolderOf(checkout: string): Promise<string | undefined> {
   const own = await ownGitFolder(checkout);
-  if (!(await statusOf(join(own, 'HEAD')))) return undefined;
-  const common = await readPointer(join(own, 'commondir'));
-  // In a worktree of git-annex, `.git` is a link, and from where that leads the way goes on.
-  return common ? resolve(await realpathOrResolved(own), common) : own;
+  return (await statusOf(join(own, 'HEAD'))) && resolve(own, await readPointer(join(own, 'commondir')));
 }
 
-/** Where Git keeps the index of a checkout. Only a worktree or a submodule has a file in place of `.git`. */
+/** Where Git keeps the index of a checkout. Only a worktree or a submodule has a file in place of `.git`, or a link. */
 async function ownGitFolder(checkout: string): Promise<string> {
   const dotGit = await realpathOrResolved(join(checkout, '.git'));
-  const [, named = '.git'] = /^gitdir: (.+)/.exec(await readPointer(dotGit)) ?? [];
+  const [, named = dotGit] = /^gitdir: (.+)/.exec(await readPointer(dotGit)) ?? [];
   return resolve(checkout, named);
 }
 

@@ -1,5 +1,5 @@
 /** Decides for each agent which file of the workspace carries its index. Reads, and writes nothing. */
-import { join, posix, resolve } from 'node:path';
+import { dirname, join, posix, resolve } from 'node:path';
 import type { DeliveryTarget, HostDeliveryStatus } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
@@ -16,8 +16,8 @@ import { sanitizeIndexId } from '../shared-index/safe-text.ts';
 import { IGNORE_FILE_TEXT, type IndexTarget } from '../shared-index/targets.ts';
 import { checkDeliveryInvariants, type DeliveryPlan, type RemoveOp, type WriteOp } from './delivery-plan.ts';
 import { type PathProbe, probeDeliveryPath, statusOf } from './file-text.ts';
-import { isExcepted } from './git-exceptions.ts';
-import { isAgentsMdOurs, locateGitExclude, textInIndex } from './git-queries.ts';
+import { exceptedPaths } from './git-exceptions.ts';
+import { findCheckout, isAgentsMdOurs, locateGitExclude, textInIndex } from './git-queries.ts';
 import {
   AGENTS_FILE,
   DELIVERY_HOSTS,
@@ -62,15 +62,18 @@ export async function planIndexDelivery(request: DeliveryRequest): Promise<Deliv
   const detected = DELIVERY_HOSTS.filter((host) => request.detectedHosts.includes(host));
   const usesAgentsMd = agentsMdDelivery && detected.some((host) => NEED_AGENTS_MD.includes(host));
 
-  const hosts = await Promise.all(
+  const routed = await Promise.all(
     detected.map((host) =>
       paid
         ? without(host, 'paid_no_index', 'paid accounts use resolve')
         : route(host, workspace, usesAgentsMd && host !== 'claude'),
     ),
   );
+  const seen = await seenByGit(workspace, routed);
+  const hosts = routed.map((row) => (row.index && seen.includes(row.index.path) ? unseen(row, row.index.path) : row));
   const sectionActive = !paid && usesAgentsMd && workspace.agentsMd.kind !== 'unusable';
-  const writes = await planWrites(request, workspace, hosts, sectionActive);
+  const planned = await planWrites(request, workspace, hosts, sectionActive);
+  const writes = planned.filter(({ target }) => !seen.includes(target.path));
   const plan: DeliveryPlan = {
     ferylRoot: workspace.root,
     paid,
@@ -109,34 +112,46 @@ async function route(host: SyncedHost, workspace: Workspace, usesAgentsMd: boole
   const ruleFile = await ruleFileOf(root, host);
   const shadowed = without(host, 'shadowed_by_override', 'AGENTS.override.md hides AGENTS.md');
   if (!usesAgentsMd) {
-    const status = ruleFile && (await throughOwnedFile(host, workspace, ruleFile));
-    return status || (overridePresent ? shadowed : searchOnly(host));
+    const status = ruleFile && throughOwnedFile(host, workspace, ruleFile);
+    if (status && !(status.index && (await isShared(workspace, status.index.path)))) return status;
+    return overridePresent ? shadowed : searchOnly(host);
   }
   const offer = ruleFile && { fallbackOffer: ownedFile(ruleFile) };
   if (agentsMd.kind === 'unusable') return { ...withheld(host, AGENTS_MD.path, agentsMd.reason), ...offer };
   return overridePresent ? { ...shadowed, ...offer } : { host, status: 'delivered', index: AGENTS_MD };
 }
 
-/** Undefined for a file that Git would see, if the agent would not read it once a `.gitignore` names it. */
-async function throughOwnedFile(
-  host: SyncedHost,
-  workspace: Workspace,
-  path: string,
-): Promise<HostDeliveryStatus | undefined> {
-  const owner = workspace.owners.get(path);
+function throughOwnedFile(host: SyncedHost, { owners }: Workspace, path: string): HostDeliveryStatus {
+  const owner = owners.get(path);
   if (owner === 'other') return withheld(host, path, 'not ours');
   if (owner === 'behind a link') {
     return { ...withheld(host, path, 'not ours'), sentence: indexBehindLink.of({ agent: readerOf(path) }) };
   }
-  if (!(await isSeenByGit(workspace, path))) return { host, status: 'delivered', index: ownedFile(path) };
-  return NEED_AGENTS_MD.includes(host) ? undefined : withheld(host, path, 'seen by Git');
+  return { host, status: 'delivered', index: ownedFile(path) };
 }
 
-/** Whatever the exclude file says. A `.gitignore` of ours beside a file counts more than all exceptions. */
-async function isSeenByGit({ root, owners }: Workspace, path: string): Promise<boolean> {
-  const owner = owners.get(posix.join(posix.dirname(path), '.gitignore')) ?? 'other';
-  const exclude = owner === 'other' && (await locateGitExclude(root));
-  return exclude ? isExcepted(exclude, path) : false;
+/** By a `.gitignore` of ours beside it, which counts more than all else that Git goes by. */
+function isHidden({ owners }: Workspace, path: string): boolean {
+  return (owners.get(posix.join(posix.dirname(path), '.gitignore')) ?? 'other') !== 'other';
+}
+
+/** Rules that several projects share may have a repository of their own, where the exclude file counts for nothing. */
+async function isShared(workspace: Workspace, path: string): Promise<boolean> {
+  const [around, own] = await Promise.all([workspace.root, dirname(join(workspace.root, path))].map(findCheckout));
+  return own !== around && !isHidden(workspace, path);
+}
+
+/** What Git would see of the rule files, and of what is to lie beside them, though the exclude file names it. */
+async function seenByGit(workspace: Workspace, hosts: HostDeliveryStatus[]): Promise<string[]> {
+  const rules = hosts.flatMap(({ index }) => (index?.kind === 'owned_file' ? index.path : []));
+  const open = rules.filter((path) => !isHidden(workspace, path)).flatMap((path) => [path, ignoreFileOf(path)]);
+  const exclude = open.length > 0 && (await locateGitExclude(workspace.root));
+  return exclude ? exceptedPaths(exclude, open) : [];
+}
+
+/** Windsurf and Antigravity would not read the file once a `.gitignore` names it. */
+function unseen({ host }: HostDeliveryStatus, path: string): HostDeliveryStatus {
+  return NEED_AGENTS_MD.includes(host) ? searchOnly(host) : withheld(host, path, 'seen by Git');
 }
 
 /** The agent would read a file that we may not touch. */
@@ -187,10 +202,9 @@ async function planWrites(
 }
 
 /** Beside a person's `.gitignore`, an `.npmignore` would have npm pack what theirs names. */
-async function mayWriteIgnoreFile(workspace: Workspace, path: string): Promise<boolean> {
+async function mayWriteIgnoreFile({ root, owners }: Workspace, path: string): Promise<boolean> {
   const gitignore = posix.join(posix.dirname(path), '.gitignore');
-  const isTheirs = path !== gitignore && !!(await statusOf(join(workspace.root, gitignore)));
-  return workspace.owners.get(path) !== 'other' && !isTheirs && !(await isSeenByGit(workspace, path));
+  return owners.get(path) !== 'other' && (path === gitignore || !(await statusOf(join(root, gitignore))));
 }
 
 /** Whatever an earlier pass delivered and this one does not. */

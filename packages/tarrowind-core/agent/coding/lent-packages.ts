@@ -10,10 +10,8 @@ import { linkTo, makeFolder, rename, write } from '@tarrowind/shared/files/disk.
 import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { fillNewFile, writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
 import { isCanonical } from '../project-files/open-inside.ts';
 import { readGitOutput } from './git.ts';
 import type { IsolatedWorktree } from './isolated-worktree.ts';
@@ -30,9 +28,9 @@ const FINDS_PROJECT =
   /\/node_modules\/(\.prisma|@prisma\/client[^/]*|nestjs-prisma|app-root-path|rootpath|module-alias|(@nestjs\/)?typeorm)$/;
 /** But not these parts, nearly all of their size. Other packages share them, and compare by their classes. */
 const FINDS_NOTHING =
-  /\/node_modules\/(@prisma\/client\/runtime|@nestjs\/typeorm\/dist\/common|typeorm\/(?!(index\.m?js|globals\.js|connection(\/ConnectionOptionsReader\.js)?)$).+)$/;
-/** In a script of pnpm, before its way into the store: "$basedir/../.pnpm/…", or "$basedir_abs"/'../.pnpm/…'. */
-const WAY_TO_STORE = /\$basedir\w*(?="?\/'?\.\.\/[^"']*node_modules)/g;
+  /\/node_modules\/(@prisma\/client\/runtime|@nestjs\/typeorm\/dist\/(?!index|typeorm).+|typeorm\/(?!(index\.m?js|globals\.js|connection(\/ConnectionOptionsReader\.js)?)$).+)$/;
+/** The project, and the folder in an installer's store that holds one package, and what it needs beside it. */
+const IN_STORE = /^(.*?)\/node_modules\/\.[^/]+\/([^/]+)(?=\/node_modules\/)/;
 
 /** By the worktree's root, how many tests run there. */
 const running = new Map<string, number>();
@@ -88,10 +86,12 @@ async function lend(repository: string, root: string): Promise<void> {
   // It grows on the way by folders of an installer's store.
   for (const [original, copy] of copies) {
     const [installed, place] = [join(original, 'node_modules'), join(copy, 'node_modules')];
-    if (basename(dirname(copy)) === LOAN && (await isLent(dirname(dirname(copy))))) await ensureFolder(copy);
+    // Only where its project has been lent packages, too.
+    if (original.includes('/node_modules/')) await makeFolder(copy).catch(() => {});
     if (!(await linkStatus(installed)) || !(await isInPlace(copy)) || (await linkStatus(place))) continue;
     const folder = join(root + LOAN, randomUUID());
     const laying = linkPackages(installed, folder, copies).then(async () => {
+      await makeFolder(join(folder, LOAN));
       await writeFlushedFile(join(folder, '.gitignore'), MARK);
       await rename(folder, place);
     });
@@ -102,9 +102,10 @@ async function lend(repository: string, root: string): Promise<void> {
 
 /** Then what is installed at the root is meant for the packages further in, too, and older ones there would hide it. */
 async function namesWorkspaces(root: string): Promise<boolean> {
-  const manifest = await readJsonFile(join(root, 'package.json'));
-  const pnpm = await readFile(join(root, 'pnpm-workspace.yaml'), 'utf8').catch(() => '');
-  return (isRecord(manifest) && Boolean(manifest.workspaces)) || /^packages:/m.test(pnpm);
+  const settings = ['package.json', 'pnpm-workspace.yaml'].map((name) =>
+    readFile(join(root, name), 'utf8').catch(() => ''),
+  );
+  return /"workspaces"\s*:|^packages:/m.test((await Promise.all(settings)).join('\n'));
 }
 
 /**
@@ -116,50 +117,44 @@ async function linkPackages(from: string, to: string, copies: Map<string, string
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const { name } = entry;
     const [path, link] = [join(from, name), join(to, name)];
-    const original = entry.isSymbolicLink() ? resolve(from, await readlink(path)) : path;
-    const copy = copies.get(original) ?? copyFromStore(path, original, copies);
+    const target = entry.isSymbolicLink() ? resolve(from, await readlink(path)) : '';
+    const findsProject = FINDS_PROJECT.test(path);
+    const copy = copies.get(target) ?? (findsProject && copyFromStore(target, copies));
     if (copy) await linkTo(copy, link);
-    else if (name === '.bin' || FINDS_PROJECT.test(path)) await copyFolder(path, link);
+    else if (findsProject || name === '.bin') await copyFolder(path, link);
     else if (name.startsWith('@') && entry.isDirectory()) await linkPackages(path, link, copies);
     else if (!(entry.isFile() || name.startsWith('.'))) await linkTo(path, link);
   }
 }
 
 /**
- * Where the copy of such a package will lie if an installer has linked it from its store. What it needs lies beside it
- * there, so that folder of the store is lent as well: as deep in the worktree, for Prisma notes the way from there to
- * the project, and not as `.pnpm`, through which pnpm would change the checkout's.
+ * Has such a package lent with what lies beside it. As deep in the worktree as in the checkout, for Prisma notes the way
+ * from there to the project. But not by the store's name, or the installer would change the checkout through the links.
  */
-function copyFromStore(path: string, original: string, copies: Map<string, string>): string | undefined {
-  const [name] = FINDS_PROJECT.exec(path) ?? [];
-  if (!name || original === path || !original.endsWith(name)) return undefined;
-  const folder = original.slice(0, -name.length);
-  const projectOf = (one: string) => copies.get(one.replace(/\/node_modules\/.*/, ''));
-  // A store that several projects share lies in none of them.
-  const project = projectOf(folder) ?? projectOf(path);
-  if (!copies.has(folder)) copies.set(folder, `${project}/node_modules/${LOAN}/${basename(folder)}`);
-  return copies.get(folder) + name;
+function copyFromStore(path: string, copies: Map<string, string>): string | undefined {
+  const [folder, project = '', name] = IN_STORE.exec(path) ?? [];
+  if (!folder || !copies.has(project)) return undefined;
+  const copy = `${copies.get(project)}/node_modules/${LOAN}/${name}`;
+  copies.set(folder, copy);
+  return copy + path.slice(folder.length);
 }
 
 /** Leaves out the packages inside: their own code needs none, and npm would move linked ones out of the checkout. */
 async function copyFolder(from: string, to: string): Promise<void> {
   await makeFolder(to);
-  const entries = await readdir(from, { withFileTypes: true });
-  const copying = entries.map(async (entry) => {
+  for (const entry of await readdir(from, { withFileTypes: true })) {
     const [path, copy] = [join(from, entry.name), join(to, entry.name)];
-    if (entry.name === 'node_modules') return;
     if (FINDS_NOTHING.test(path)) await linkTo(path, copy);
-    else if (entry.isDirectory()) await copyFolder(path, copy);
-    // A program's own link leads through that of its package.
+    // A program's leads through that of its package.
     else if (entry.isSymbolicLink()) await linkTo(await readlink(path), copy);
-    else {
+    else if (entry.isFile()) {
       const contents = await readFile(path);
-      const isScript = basename(from) === '.bin' && contents.includes('$basedir');
-      const text = () => contents.toString().replace(WAY_TO_STORE, () => from.replace(/["$\\`]/g, '\\$&'));
-      await fillNewFile(copy, 0o700, (file) => write(file, isScript ? text() : contents));
-    }
-  });
-  await Promise.all(copying);
+      // pnpm's scripts lead through its store.
+      const isInStore = basename(from) === '.bin' && /exec .*\/node_modules\//.test(contents.toString());
+      const script = `#!/bin/sh\nexec sh '${path.replaceAll("'", "'\\''")}' "$@"\n`;
+      await fillNewFile(copy, 0o700, (file) => write(file, isInStore ? script : contents));
+    } else if (entry.name !== 'node_modules') await copyFolder(path, copy);
+  }
 }
 
 /** Out of the worktree first: a program that the test has left behind may still write there. */
@@ -167,13 +162,10 @@ async function takeBack(root: string): Promise<void> {
   if (!(await linkStatus(root + LOAN))) return;
   for (const folder of (await linkStatus(root)) ? await packageFolders(root) : []) {
     const place = join(root, folder, 'node_modules');
-    if (await isLent(place)) await rename(place, join(root + LOAN, randomUUID()));
+    const mark = (await isInPlace(place)) && (await readFile(join(place, '.gitignore'), 'utf8').catch(() => ''));
+    if (mark === MARK) await rename(place, join(root + LOAN, randomUUID()));
   }
   await removeTree(root + LOAN).catch(() => {});
-}
-
-async function isLent(place: string): Promise<boolean> {
-  return (await isInPlace(place)) && (await readFile(join(place, '.gitignore'), 'utf8').catch(() => '')) === MARK;
 }
 
 /** Whether it is there, and no link on the way leads out of the worktree. */

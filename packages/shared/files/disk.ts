@@ -159,6 +159,12 @@ export function rename(from: string, to: string, mayRetry?: MayRetry): Promise<b
   return whenFree(to, change, mayRetry);
 }
 
+/** Copies a file with its permissions to a path where nothing is yet. */
+export async function copyFile(from: string, to: string): Promise<void> {
+  await announce('create', to);
+  await fs.copyFile(from, to, fs.constants.COPYFILE_EXCL);
+}
+
 /** Gives an existing file a second name, which must not exist yet. */
 export async function link(existing: string, path: string): Promise<void> {
   await announce('link', path);

@@ -139,9 +139,9 @@ const finding = (way: string) =>
   `module.exports = require('node:path').join(__dirname, '${way}'); require('node:fs').writeFileSync(__filename, '');`;
 
 test.each([
-  ['npm', '', '..'],
-  ['pnpm', '.pnpm/one@1.0.0/node_modules/', '../../../..'],
-])('what %s has installed finds the worktree, where it looks for the project', async (_, store, up) => {
+  ['npm', '', '', '..'],
+  ['pnpm', 'packages/shop', '.pnpm/one@1.0.0/node_modules/', '../../../..'],
+])('what %s has installed finds the worktree, where it looks for the project', async (_, place, store, up) => {
   const { repository, root } = besideCheckout();
   const packages = join(repository, 'node_modules');
   const others = ['nestjs-prisma', 'app-root-path', 'rootpath', 'module-alias'];
@@ -158,17 +158,18 @@ test.each([
     ...Object.fromEntries(others.map((name) => [`${store}${name}/index.js`, finding(`../${up}`)])),
     [`${store}nestjs-prisma/node_modules/further/index.js`]: '',
   });
-  if (store) for (const name of names.slice(1)) link(packages, { [name]: join(packages, store, name) });
+  const links = names.slice(1).map((name) => [name, join(packages, store, name)]);
+  if (store) link(join(repository, place, 'node_modules'), Object.fromEntries(links));
   const before = pictureOf(repository, /^\.git/);
   await withLentPackages({ root, repository }, async () => {
     const code = `console.log(JSON.stringify(${JSON.stringify(names)}.map((name) => require(name))))`;
-    const found = execFileSync(process.execPath, ['-e', code], { cwd: root, encoding: 'utf8' });
+    const found = execFileSync(process.execPath, ['-e', code], { cwd: join(root, place), encoding: 'utf8' });
     expect(JSON.parse(found)).toEqual(names.map(() => root));
     for (const shared of ['@prisma/client/runtime', 'typeorm/connection/ConnectionManager.js']) {
-      expect(lstatSync(join(root, 'node_modules', shared)).isSymbolicLink()).toBe(true);
+      expect(lstatSync(join(root, place, 'node_modules', shared)).isSymbolicLink()).toBe(true);
     }
     // Through links in there, npm would empty the checkout.
-    expect(readdirSync(join(root, 'node_modules/nestjs-prisma'))).toEqual(['index.js']);
+    expect(readdirSync(join(root, place, 'node_modules/nestjs-prisma'))).toEqual(['index.js']);
   });
   expect(pictureOf(repository, /^\.git/)).toEqual(before);
 });

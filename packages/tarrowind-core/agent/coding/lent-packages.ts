@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { readdir, readFile, readlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
-import { linkTo, makeFolder, rename, write } from '@tarrowind/shared/files/disk.ts';
+import { copyFile, linkTo, makeFolder, rename, write } from '@tarrowind/shared/files/disk.ts';
 import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
@@ -29,8 +29,10 @@ const FINDS_PROJECT =
 /** But not these parts, nearly all of their size. Other packages share them, and compare by their classes. */
 const FINDS_NOTHING =
   /\/node_modules\/(@prisma\/client\/runtime|@nestjs\/typeorm\/dist\/(?!index|typeorm).+|typeorm\/(?!(index\.m?js|globals\.js|connection(\/ConnectionOptionsReader\.js)?)$).+)$/;
-/** The project, and the folder in an installer's store that holds one package, and what it needs beside it. */
+/** The project, and in an installer's store the folder that holds one package, and beside it what that needs. */
 const IN_STORE = /^(.*?)\/node_modules\/\.[^/]+\/([^/]+)(?=\/node_modules\/)/;
+/** In the script by which pnpm starts a program. */
+const LEADS_TO_STORE = /exec .*\/node_modules\//;
 
 /** By the worktree's root, how many tests run there. */
 const running = new Map<string, number>();
@@ -87,7 +89,7 @@ async function lend(repository: string, root: string): Promise<void> {
   for (const [original, copy] of copies) {
     const [installed, place] = [join(original, 'node_modules'), join(copy, 'node_modules')];
     // Only where its project has been lent packages, too.
-    if (original.includes('/node_modules/')) await makeFolder(copy).catch(() => {});
+    if (copy.includes('/node_modules/')) await makeFolder(copy).catch(() => {});
     if (!(await linkStatus(installed)) || !(await isInPlace(copy)) || (await linkStatus(place))) continue;
     const folder = join(root + LOAN, randomUUID());
     const laying = linkPackages(installed, folder, copies).then(async () => {
@@ -102,10 +104,10 @@ async function lend(repository: string, root: string): Promise<void> {
 
 /** Then what is installed at the root is meant for the packages further in, too, and older ones there would hide it. */
 async function namesWorkspaces(root: string): Promise<boolean> {
-  const settings = ['package.json', 'pnpm-workspace.yaml'].map((name) =>
-    readFile(join(root, name), 'utf8').catch(() => ''),
+  const textOf = (name: string) => readFile(join(root, name), 'utf8').catch(() => '');
+  return (
+    /"workspaces"\s*:/.test(await textOf('package.json')) || /^packages:/m.test(await textOf('pnpm-workspace.yaml'))
   );
-  return /"workspaces"\s*:|^packages:/m.test((await Promise.all(settings)).join('\n'));
 }
 
 /**
@@ -128,8 +130,8 @@ async function linkPackages(from: string, to: string, copies: Map<string, string
 }
 
 /**
- * Has such a package lent with what lies beside it. As deep in the worktree as in the checkout, for Prisma notes the way
- * from there to the project. But not by the store's name, or the installer would change the checkout through the links.
+ * Where such a package's copy will lie, for its folder of the store is now lent, too: as deep in the worktree, since Prisma
+ * notes the way from there to the project, but not by the store's name, or pnpm would change the checkout's packages.
  */
 function copyFromStore(path: string, copies: Map<string, string>): string | undefined {
   const [folder, project = '', name] = IN_STORE.exec(path) ?? [];
@@ -144,16 +146,16 @@ async function copyFolder(from: string, to: string): Promise<void> {
   await makeFolder(to);
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const [path, copy] = [join(from, entry.name), join(to, entry.name)];
+    if (entry.name === 'node_modules') continue;
     if (FINDS_NOTHING.test(path)) await linkTo(path, copy);
     // A program's leads through that of its package.
     else if (entry.isSymbolicLink()) await linkTo(await readlink(path), copy);
-    else if (entry.isFile()) {
-      const contents = await readFile(path);
-      // pnpm's scripts lead through its store.
-      const isInStore = basename(from) === '.bin' && /exec .*\/node_modules\//.test(contents.toString());
+    else if (entry.isDirectory()) await copyFolder(path, copy);
+    // The store is not lent, so such a script runs where it lies.
+    else if (basename(from) === '.bin' && LEADS_TO_STORE.test(await readFile(path, 'utf8'))) {
       const script = `#!/bin/sh\nexec sh '${path.replaceAll("'", "'\\''")}' "$@"\n`;
-      await fillNewFile(copy, 0o700, (file) => write(file, isInStore ? script : contents));
-    } else if (entry.name !== 'node_modules') await copyFolder(path, copy);
+      await fillNewFile(copy, 0o700, (file) => write(file, script));
+    } else await copyFile(path, copy);
   }
 }
 

@@ -172,7 +172,7 @@ export async function link(existing: string, path: string): Promise<void> {
 }
 
 /** Makes a symbolic link at a path where nothing is yet. */
-export async function linkTo(target: string, path: string): Promise<void> {
+export async function symlink(target: string, path: string): Promise<void> {
   await announce('link', path);
   await fs.symlink(target, path);
 }

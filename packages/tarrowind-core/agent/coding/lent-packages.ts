@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { readdir, readFile, readlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
-import { copyFile, linkTo, makeFolder, rename, write } from '@tarrowind/shared/files/disk.ts';
+import { copyFile, makeFolder, rename, symlink, write } from '@tarrowind/shared/files/disk.ts';
 import { assertDriveAnswers } from '@tarrowind/shared/files/drive-answers.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
@@ -122,10 +122,10 @@ async function linkPackages(from: string, to: string, copies: Map<string, string
     const target = entry.isSymbolicLink() ? resolve(from, await readlink(path)) : '';
     const findsProject = FINDS_PROJECT.test(path);
     const copy = copies.get(target) ?? (findsProject && copyFromStore(target, copies));
-    if (copy) await linkTo(copy, link);
+    if (copy) await symlink(copy, link);
     else if (findsProject || name === '.bin') await copyFolder(path, link);
     else if (name.startsWith('@') && entry.isDirectory()) await linkPackages(path, link, copies);
-    else if (!(entry.isFile() || name.startsWith('.'))) await linkTo(path, link);
+    else if (!(entry.isFile() || name.startsWith('.'))) await symlink(path, link);
   }
 }
 
@@ -147,9 +147,9 @@ async function copyFolder(from: string, to: string): Promise<void> {
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const [path, copy] = [join(from, entry.name), join(to, entry.name)];
     if (entry.name === 'node_modules') continue;
-    if (FINDS_NOTHING.test(path)) await linkTo(path, copy);
+    if (FINDS_NOTHING.test(path)) await symlink(path, copy);
     // A program's leads through that of its package.
-    else if (entry.isSymbolicLink()) await linkTo(await readlink(path), copy);
+    else if (entry.isSymbolicLink()) await symlink(await readlink(path), copy);
     else if (entry.isDirectory()) await copyFolder(path, copy);
     // The store is not lent, so such a script runs where it lies.
     else if (basename(from) === '.bin' && LEADS_TO_STORE.test(await readFile(path, 'utf8'))) {

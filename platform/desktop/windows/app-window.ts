@@ -22,6 +22,13 @@ export interface AttachedPage {
   headless: boolean;
 }
 
+interface NavigatedFrame {
+  id: string;
+  url: string;
+  /** What the browser shows a page of its own in place of. */
+  unreachableUrl?: string;
+}
+
 /** One window of the browser that shows one page of ours for all its life. */
 export class AppWindow implements DesktopWindow {
   readonly id: string;
@@ -185,18 +192,16 @@ export class AppWindow implements DesktopWindow {
       this.#page.post('Page.handleJavaScriptDialog', { accept: false });
       if (type === 'beforeunload' && !reloads) void this.look().then(() => this.close());
     });
-    this.#page.on<{ frame: { id: string; url: string } }>('Page.frameNavigated', ({ frame }) => {
+    this.#page.on<{ frame: NavigatedFrame }>('Page.frameNavigated', ({ frame }) => {
+      const ours = pageAddress(this.#plan.site, this.#plan.page);
       // In place of our page may come one that says why it is blocked, as `#checkPolicy` then tells.
-      if (frame.id !== this.id || !this.#documentServed) return;
-      if (frame.url !== pageAddress(this.#plan.site, this.#plan.page)) this.destroy();
+      if (frame.id === this.id && frame.url !== ours && frame.unreachableUrl !== ours) this.destroy();
     });
   }
 
   /** A page that a company's policy blocks is never asked of us: the browser shows its own in that place. */
   async #checkPolicy(): Promise<void> {
-    const { frameTree } = await this.#page.send<{ frameTree: { frame: { unreachableUrl?: string } } }>(
-      'Page.getFrameTree',
-    );
+    const { frameTree } = await this.#page.send<{ frameTree: { frame: NavigatedFrame } }>('Page.getFrameTree');
     const blocked = frameTree.frame.unreachableUrl;
     if (blocked) this.#loaded.reject(new Failure(desktopFailures.browserFails, `The browser blocks ${blocked}`));
   }

@@ -12,6 +12,7 @@ import { browserProcesses } from '../testing/browser-processes.ts';
 import { canSetPolicy, startBrowserBy, startBrowserUnder } from '../testing/browser-start.ts';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
 import { openSample, SAMPLE_BOUNDS, SAMPLE_BRIDGE } from '../testing/sample-desktop.ts';
+import { ProtocolPipe } from './protocol-pipe.ts';
 
 /** The sample bridge, as code that runs in a page sees it. */
 declare const sample: {
@@ -83,8 +84,9 @@ describe('the life of windows', () => {
     await expectBrowserGone(profile);
   });
 
-  test('loading fails for a missing page and for a window that is destroyed first', async () => {
+  test('loading fails for a missing page, and for a window that is destroyed or led elsewhere first', async () => {
     const { desktop } = drivenDesktop();
+    const sessions = vi.spyOn(ProtocolPipe.prototype, 'openSession');
     const options = { bounds: SAMPLE_BOUNDS, bridge: SAMPLE_BRIDGE, onRequest: () => {} };
     await expect((await desktop.windows.open({ ...options, page: 'lost.html' })).load()).rejects.toThrow('is missing');
 
@@ -92,6 +94,10 @@ describe('the life of windows', () => {
     window.destroy();
     await expect(window.load()).rejects.toThrow('was closed');
     await window.show();
+
+    const led = await desktop.windows.open({ ...options, page: 'one.html' });
+    sessions.mock.results.at(-1)?.value.post('Page.navigate', { url: 'about:blank' });
+    await expect(led.load()).rejects.toThrow('was closed');
   });
 
   test('a browser that cannot start is reported, to the log with its last words, and tried again for the next window', async () => {

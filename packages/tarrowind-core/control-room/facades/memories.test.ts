@@ -183,6 +183,7 @@ test.each([
   { status: 200, body: '<html>Welcome</html>' },
   // A firewall that bans this address, as that of a VPN.
   { status: 403, body: 'error code: 1020' },
+  { status: 403, body: '403' },
   { status: 403, body: '' },
 ])('the reply %j loses no note', async (reply) => {
   const { standIn, memories, notices, saved } = await signedOut();

@@ -1,5 +1,5 @@
 import { parseJsonWithRests } from '@tarrowind/shared/async/json-with-rests.ts';
-import { fieldsOf } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { ServiceResponse } from '@tarrowind/shared/network/service-fetch.ts';
 import {
   AUTH_REFUSAL_TEXTS,
@@ -98,7 +98,7 @@ export class ApiRequests {
         ? clipText(fields.error, MAX_ERROR_TEXT)
         : summarizeHttpError(response.status, response.bytes.toString());
     const code = refusal ?? modeRefusalOf(fields);
-    throw refusedRequest(method, path, response.status, explanation, code, reply !== null);
+    throw refusedRequest(method, path, response.status, explanation, code, isRecord(reply));
   }
 
   /** Passes a request through the gates and gives it its address and headers. */

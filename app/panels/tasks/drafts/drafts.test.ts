@@ -333,6 +333,28 @@ describe('an outage', () => {
     expect(storedView(builder)?.draft).toBe(row.newer || 'Mine, longer');
   });
 
+  test.each([
+    { typed: '', shown: 'Theirs', line: SAVED },
+    { typed: 'Mine, longer', shown: 'Mine, longer', line: CONFLICT },
+  ])('what another window has changed comes late from a slow store, but not over "$typed"', async (row) => {
+    const { host, write, openTasks, storeView, button, pass, taskBox, settled, page } = await openBuilder();
+    await write('Mine');
+    await openTasks(reader);
+    storeView(builder, { draft: 'Theirs' });
+    const [read, answered] = [host.getLocalView!, Promise.withResolvers<void>()];
+    host.getLocalView = (asked) => answered.promise.then(() => read(asked));
+    await button('← Agents').click();
+    await button(`Open ${builder.name} tasks`).click();
+    await pass(2_000);
+    expect(await taskBox.inputValue()).toBe('Mine');
+    if (row.typed) await taskBox.fill(row.typed);
+    answered.resolve();
+    await settled();
+    await expect.poll(() => taskBox.inputValue()).toBe(row.shown);
+    await write(`${row.shown}!`);
+    await page.getByText(row.line).waitFor();
+  });
+
   test('a draft that was never read is waited for, however slow the store is', async () => {
     const { host, storeView, button, pass, taskBox } = await openBuilder();
     storeView(reader, { draft: 'Theirs' });

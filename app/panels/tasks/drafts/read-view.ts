@@ -5,7 +5,14 @@ import type { SavedView } from '@tarrowind/shared/agent/views/drafts.ts';
 import { within } from '@tarrowind/shared/async/within.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { findPreference, root } from '../../models/folder/folder-state.ts';
-import { openedAgent, selectedAgent, selectedId, signIn, viewHydrating } from '../workspace/workspace-state.ts';
+import {
+  openedAgent,
+  selectedAgent,
+  selectedId,
+  signIn,
+  unchangedView,
+  viewHydrating,
+} from '../workspace/workspace-state.ts';
 import {
   draftStatus,
   isUnsaved,
@@ -58,21 +65,27 @@ async function readForEdit(place: ViewPlace): Promise<void> {
 
 async function read(agent: LocalAgentDefinition, place: ViewPlace): Promise<void> {
   const isOpen = openedAgent.ask();
-  const saved = await storedOrKept(place).catch(() => null);
+  const kept = keptViews.value.get(placeKey(place));
+  const stored = bridge.nativeAgent.getLocalView(place);
+  const inTime = await (kept ? within(PATIENCE_MS, stored) : stored).catch(() => null);
   if (!isOpen()) return;
+  const saved = inTime ?? (kept && { ...kept, state: kept.latest });
   batch(() => {
     reading.value = null;
     viewHydrating.value = false;
     if (saved) take(saved, agent, place);
     else draftStatus.value = 'Saved draft unavailable · your current draft is unchanged';
   });
+  if (saved && !inTime) takeLate(stored, agent, place).catch(() => {});
 }
 
-/** What is stored, or in an outage what this window last had of it. */
-function storedOrKept(place: ViewPlace): Promise<SavedView> {
-  const kept = keptViews.value.get(placeKey(place));
-  const stored = bridge.nativeAgent.getLocalView(place);
-  return kept ? within(PATIENCE_MS, stored).catch(() => ({ ...kept, state: kept.latest })) : stored;
+/** A store that was only slow may have something newer, which yields to whatever the user has changed meanwhile. */
+async function takeLate(stored: Promise<SavedView>, agent: LocalAgentDefinition, place: ViewPlace): Promise<void> {
+  const [isOpen, isUnchanged] = [openedAgent.ask(), unchangedView.ask()];
+  const saved = await stored;
+  const view = openedView.value;
+  if (!isOpen() || !isUnchanged() || !view || isUnsaved(view)) return;
+  if (saved.revision >= view.revision) batch(() => take(saved, agent, place));
 }
 
 function take(saved: SavedView, agent: LocalAgentDefinition, place: ViewPlace): void {

@@ -310,7 +310,7 @@ describe('an exception in a `.gitignore` publishes no memories', () => {
     };
     const ofMac = 'exit 1';
     const fails = 'exit 128';
-    expect(await pass('!.env.example\n!.claude/**\n')).toEqual([true, 0]);
+    expect(await pass('!/[Aa]ssets/**/*.meta\n!.claude/**\n')).toEqual([true, 0]);
     expect(await pass('!.cursor/*\n')).toEqual([true, 1]);
     expect(await pass('!.cursor/*\n', fails)).toEqual([true, 0]);
     expect(await pass('!*.md*\n')).toEqual([false, 1]);

@@ -5,8 +5,8 @@ import { askGit } from '@tarrowind/shared/workspace/ask-git.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
 
-/** In Git's words. It names the person's own file for all projects, which counts less, by its whole path. */
-const EXCEPTION = /^(?!"?(?:\/|\w:)).*\.gitignore"?:\d+:!/;
+/** The person's own ignore file for all projects is left out, for it counts less than the exclude file. */
+const QUESTION = ['-c', 'core.excludesFile=', 'check-ignore', '--verbose', '--non-matching', '--no-index'];
 
 const answers = new KeptValues<string[]>();
 
@@ -28,14 +28,14 @@ export async function exceptedPaths(
   });
   if (asked.length === 0) return [];
 
-  const question = JSON.stringify([root, asked, rules]);
-  const known = answers.get(question);
+  const key = JSON.stringify([root, asked, rules]);
+  const known = answers.get(key);
   if (known) return known;
-  const { code, stdout } = await askGit(root, ['check-ignore', '--verbose', '--non-matching', '--no-index', ...asked]);
+  const { code, stdout } = await askGit(root, [...QUESTION, ...asked]);
   const lines = stdout.split('\n');
   // A Mac without Git has a program in its place that says nothing, ends with 1, and may open a dialog each time.
-  const excepted = asked.filter((_, at) => !lines[at] || EXCEPTION.test(lines[at]));
-  return code === 0 || code === 1 ? answers.set(question, excepted) : excepted;
+  const excepted = asked.filter((_, at) => !lines[at] || /\.gitignore"?:\d+:!/.test(lines[at]));
+  return code === 0 || code === 1 ? answers.set(key, excepted) : excepted;
 }
 
 /** Of each `.gitignore` from the top of the work tree down to a folder. */
@@ -48,9 +48,10 @@ async function linesOnTheWay(folder: string, depth: number): Promise<string[]> {
 }
 
 /** Compares what stands between the wildcards. A line that ends in "/" is for folders alone. */
-function mayExcept(line: string, path: string): boolean {
-  const [, pattern] = /^!(.*[^/])$/s.exec(line.trim().toUpperCase()) ?? [];
-  const parts = pattern?.split(/[*?\\/]+|\[.*/s) ?? [];
+export function mayExcept(line: string, path: string): boolean {
+  const exception = line.trim();
+  if (!exception.startsWith('!') || exception.endsWith('/')) return false;
+  const parts = exception.toUpperCase().split(/^!|\[.*\]|[*?\\/]+/);
   const name = path.toUpperCase();
-  return !!pattern && parts.every((part) => name.includes(part)) && name.endsWith(parts.at(-1) ?? '');
+  return parts.every((part) => name.includes(part)) && name.endsWith(parts.at(-1) ?? '');
 }

@@ -1,8 +1,8 @@
 /** Keeps files that are ours alone out of Git by a block in the repository's exclude file, which is never committed. */
-
 import { linesOf, toByteText } from '@tarrowind/shared/memory-section/byte-text.ts';
 import { type EditOutcome, editFile } from './edit-file.ts';
 import { probeDeliveryPath } from './file-text.ts';
+import { mayExcept } from './git-exceptions.ts';
 import type { ExcludeLocation } from './git-queries.ts';
 import { AGENTS_FILE, IGNORE_FILES, OWNED_PATHS } from './owned-files.ts';
 
@@ -55,7 +55,7 @@ function withPatterns(text: string, choose: (listed: string[]) => string[]): str
   const before = lines.slice(0, first);
   const after = [...inside.filter((line) => !isOurPattern(line)), ...lines.slice(Math.max(first, last) + 1)];
   // The last line that fits decides, so the block moves behind an exception that a person has added since.
-  const isOutranked = after.some((line) => line.startsWith('!'));
+  const isOutranked = after.some((line) => patterns.some((pattern) => mayExcept(line, pattern)));
   return isOutranked
     ? withPatterns([...before, ...after].join(''), () => patterns)
     : [...before, block, ...after].join('');

@@ -379,7 +379,12 @@ test('the copies that a cloud makes of rule files go, unless somebody has writte
 
 test('no rule file is packed by npm, and what a person ignores beside one stays as it is', async () => {
   const theirs = { '.devin/rules/.gitignore': 'mine.md\n', '.agents/rules/.npmignore': 'mine.md\n' };
-  const root = repository({ 'package.json': '{"name":"shop","version":"1.0.0"}', ...theirs });
+  const files = {
+    'package.json': '{"name":"shop","version":"1.0.0"}',
+    '.gitignore': '!.npmignore\n',
+    '.npmignore': '',
+  };
+  const root = repository({ ...files, ...theirs });
   await deliver(root, { agentsMdDelivery: false });
   appendFileSync(join(root, CURSOR), 'Mine\n');
   await deliver(root, { agentsMdDelivery: false });

@@ -144,7 +144,11 @@ async function isShared(workspace: Workspace, path: string): Promise<boolean> {
 /** What Git would see of the rule files, and of what is to lie beside them, though the exclude file names it. */
 async function seenByGit(workspace: Workspace, hosts: HostDeliveryStatus[]): Promise<string[]> {
   const rules = hosts.flatMap(({ index }) => (index?.kind === 'owned_file' ? index.path : []));
-  const open = rules.filter((path) => !isHidden(workspace, path)).flatMap((path) => [path, ignoreFileOf(path)]);
+  // With an `.npmignore` in the project, npm packs what its `.gitignore` names. Then ours has to be there, seen or not.
+  const isPacked = !!(await statusOf(join(workspace.root, '.npmignore')));
+  const open = rules
+    .filter((path) => !isHidden(workspace, path))
+    .flatMap((path) => (isPacked ? path : [path, ignoreFileOf(path)]));
   const exclude = open.length > 0 && (await locateGitExclude(workspace.root));
   return exclude ? exceptedPaths(exclude, open) : [];
 }

@@ -112,8 +112,7 @@ async function route(host: SyncedHost, workspace: Workspace, usesAgentsMd: boole
   const ruleFile = await ruleFileOf(root, host);
   const shadowed = without(host, 'shadowed_by_override', 'AGENTS.override.md hides AGENTS.md');
   if (!usesAgentsMd) {
-    const status = ruleFile && throughOwnedFile(host, workspace, ruleFile);
-    if (status && !(status.index && (await isShared(workspace, status.index.path)))) return status;
+    if (ruleFile) return throughOwnedFile(host, workspace, ruleFile);
     return overridePresent ? shadowed : searchOnly(host);
   }
   const offer = ruleFile && { fallbackOffer: ownedFile(ruleFile) };
@@ -121,24 +120,21 @@ async function route(host: SyncedHost, workspace: Workspace, usesAgentsMd: boole
   return overridePresent ? { ...shadowed, ...offer } : { host, status: 'delivered', index: AGENTS_MD };
 }
 
-function throughOwnedFile(host: SyncedHost, { owners }: Workspace, path: string): HostDeliveryStatus {
-  const owner = owners.get(path);
+async function throughOwnedFile(host: SyncedHost, workspace: Workspace, path: string): Promise<HostDeliveryStatus> {
+  const owner = workspace.owners.get(path);
   if (owner === 'other') return withheld(host, path, 'not ours');
   if (owner === 'behind a link') {
     return { ...withheld(host, path, 'not ours'), sentence: indexBehindLink.of({ agent: readerOf(path) }) };
   }
+  // Rules that several projects share may have a repository of their own, where the exclude file counts for nothing.
+  const [around, own] = await Promise.all([workspace.root, dirname(join(workspace.root, path))].map(findCheckout));
+  if (own !== around && !isHidden(workspace, path)) return searchOnly(host);
   return { host, status: 'delivered', index: ownedFile(path) };
 }
 
 /** By a `.gitignore` of ours beside it, which counts more than all else that Git goes by. */
 function isHidden({ owners }: Workspace, path: string): boolean {
   return (owners.get(posix.join(posix.dirname(path), '.gitignore')) ?? 'other') !== 'other';
-}
-
-/** Rules that several projects share may have a repository of their own, where the exclude file counts for nothing. */
-async function isShared(workspace: Workspace, path: string): Promise<boolean> {
-  const [around, own] = await Promise.all([workspace.root, dirname(join(workspace.root, path))].map(findCheckout));
-  return own !== around && !isHidden(workspace, path);
 }
 
 /** What Git would see of the rule files, and of what is to lie beside them, though the exclude file names it. */

@@ -292,6 +292,17 @@ describe('an exception in a `.gitignore` publishes no memories', () => {
     }
   });
 
+  test('in the exclude file, which a Git from before 2.26 takes for a line that hides', async () => {
+    const root = repository({ 'AGENTS.md': 'Use tabs.\n', '.git/info/exclude': '*.md\n!AGENTS.md\n' });
+    const tools = temporaryFolder();
+    const realGit = execFileSync('which', ['git'], { encoding: 'utf8' }).trim();
+    const older = `case "$*" in *--quiet*) exit 0 ;; esac\nexec ${realGit} "$@"`;
+    writeFileSync(join(tools, 'git'), `#!/bin/sh\n${older}\n`, { mode: 0o755 });
+    vi.stubEnv('PATH', tools);
+    expect(await checkAgentsMdTracking(root)).toMatchObject({ enabled: false, promptUser: true });
+    vi.unstubAllEnvs();
+  });
+
   test('that comes later, and Git is asked once about the same lines', async () => {
     const root = repository();
     const tools = temporaryFolder();

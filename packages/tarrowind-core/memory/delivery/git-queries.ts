@@ -89,8 +89,9 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
   const mayHide =
     exclude && (await isAgentsMdOurs(exclude.roots)) && (await probeDeliveryPath(exclude.file)).kind !== 'unusable';
   const isExcepted = exclude && (await exceptedPaths(exclude, [AGENTS_FILE])).length > 0;
-  // Asked anew each time: what Git ignores stands in files anywhere.
-  const isIgnored = async () => (await askGit(ferylRoot, ['check-ignore', '--quiet', AGENTS_FILE])).code === 0;
+  // Asked anew each time: what Git ignores stands in files anywhere. Before 2.26, its code may mean an exception.
+  const isIgnored = async () =>
+    /:\d+:[^!]/.test((await askGit(ferylRoot, ['check-ignore', '--verbose', AGENTS_FILE])).stdout);
   const isPublic = exclude !== null && (isExcepted || (!mayHide && (listed === undefined || !(await isIgnored()))));
   return { enabled: !isPublic, promptUser: isPublic, reason: exists ? 'agents_md_untracked' : 'agents_md_absent' };
 }

@@ -18,17 +18,21 @@ export async function exceptedPaths(
   { prefix, roots: [root = ''] }: { prefix: string; roots: string[] },
   paths: string[],
 ): Promise<string[]> {
-  const rules = await Promise.all(
-    paths.map((path) => linesOnTheWay(dirname(join(root, path)), (prefix + path).split('/').length)),
-  );
-  const asked = paths.filter((path, at) => {
-    const lines = rules[at] ?? [];
+  // Each `.gitignore` from the top of the work tree down to the file.
+  const filesFor = (path: string) =>
+    foldersUpward(dirname(join(root, path)), (prefix + path).split('/').length)
+      .map((folder) => join(folder, '.gitignore'))
+      .reverse();
+  const files = [...new Set(paths.flatMap(filesFor))];
+  const rules = new Map(await Promise.all(files.map(async (file) => [file, await linesOf(file)] as const)));
+  const asked = paths.filter((path) => {
+    const lines = filesFor(path).flatMap((file) => rules.get(file) ?? []);
     // The last line that fits decides, and a file's plain name fits.
     return lines.slice(lines.lastIndexOf(basename(path)) + 1).some((line) => mayExcept(line, prefix + path));
   });
   if (asked.length === 0) return [];
 
-  const key = JSON.stringify([root, asked, rules]);
+  const key = JSON.stringify([root, asked, ...rules]);
   const known = answers.get(key);
   if (known) return known;
   const { code, stdout } = await askGit(root, [...QUESTION, ...asked]);
@@ -38,13 +42,11 @@ export async function exceptedPaths(
   return code === 0 || code === 1 ? answers.set(key, excepted) : excepted;
 }
 
-/** Of each `.gitignore` from the top of the work tree down to a folder. */
-async function linesOnTheWay(folder: string, depth: number): Promise<string[]> {
-  const files = foldersUpward(folder, depth).map((level) => join(level, '.gitignore'));
-  const reads = await Promise.all(files.reverse().map((file) => readBoundedFileNoFollow(file, 2 ** 20)));
-  // What can't be read may hold anything.
-  const texts = reads.map((read) => (read.kind === 'ok' ? read.text : read.kind === 'missing' ? '' : '!*'));
-  return texts.flatMap((text) => text.split(/\r?\n/));
+/** What can't be read may hold anything. */
+async function linesOf(file: string): Promise<string[]> {
+  const read = await readBoundedFileNoFollow(file, 2 ** 20);
+  const text = read.kind === 'ok' ? read.text : read.kind === 'missing' ? '' : '!*';
+  return text.split(/\r?\n/);
 }
 
 /** Compares what stands between the wildcards. A line that ends in "/" is for folders alone. */

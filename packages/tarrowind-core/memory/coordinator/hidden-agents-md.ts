@@ -90,6 +90,6 @@ export class HiddenAgentsMd {
 }
 
 /** Where one is hidden, or would be. */
-function agentsMdsOf({ hidden }: HidingRepository): string[] {
-  return hidden.flatMap(({ roots }) => roots.map((root) => join(root, AGENTS_FILE)));
+function agentsMdsOf({ workspaces }: HidingRepository): string[] {
+  return workspaces.flatMap(({ roots }) => roots.map((root) => join(root, AGENTS_FILE)));
 }

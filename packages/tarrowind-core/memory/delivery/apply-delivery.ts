@@ -71,10 +71,11 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
   const isHidden = (path: string) =>
     [...result.written, ...result.unchanged].includes(posix.join(posix.dirname(path), '.gitignore'));
   // Git would see no more than it does now of a file that has memories.
-  const seen = exclude && refusal ? await filesWithIndex(ferylRoot, exclude) : [];
+  const withIndex = exclude && refusal ? await filesWithIndex(ferylRoot, exclude) : [];
   const hasToWait = (path: string) =>
     ignored.includes(path) &&
-    (exclusions.includes(IN_USE) || (exclusions.includes(NOT_PERMITTED) && !seen.includes(path) && !isHidden(path)));
+    (exclusions.includes(IN_USE) ||
+      (exclusions.includes(NOT_PERMITTED) && !withIndex.includes(path) && !isHidden(path)));
 
   for (const op of ops) {
     const { path } = op.target;
@@ -115,7 +116,7 @@ export async function releaseAgentsMd(folder: string): Promise<boolean> {
   const repository = await findHidingRepository(folder);
   if (!repository) return false;
   let hasReleased = false;
-  for (const exclude of repository.hidden) {
+  for (const exclude of repository.workspaces) {
     const { isReleased, roots } = exclude;
     const isOurs = !isReleased && (await isAgentsMdOurs(roots));
     if (isOurs && (await mayHaveAgentsMd(repository, exclude))) continue;

@@ -76,7 +76,7 @@ test.each<[string, (folder: string, main: string, worktree: string) => string]>(
   expect(exclude).toMatchObject({ prefix, file });
   expect(await findHidingRepository(root)).toBeUndefined();
   await updateExcludeBlock(exclude, { added: ['AGENTS.md'] });
-  expect(await findHidingRepository(root)).toMatchObject({ hidden: [exclude] });
+  expect(await findHidingRepository(root)).toMatchObject({ workspaces: [exclude] });
 });
 
 test('the folder around a bare clone is in none of its work trees', async () => {

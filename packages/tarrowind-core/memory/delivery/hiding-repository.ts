@@ -18,8 +18,8 @@ export interface HidingRepository {
   /** What all its checkouts share. */
   gitFolder: string;
   checkouts: string[];
-  /** One for each workspace. Git sees a released one again, and is to see no memories there. */
-  hidden: (ExcludeLocation & { isReleased: boolean })[];
+  /** Git sees the AGENTS.md of a released one again, and is to see no memories there. */
+  workspaces: (ExcludeLocation & { isReleased: boolean })[];
 }
 
 /** With the real path of the exclude file: where a link leads to a repository, its checkouts name that file differently. */
@@ -49,13 +49,13 @@ export async function findHidingRepository(folder: string): Promise<HidingReposi
   if (prefixes.length === 0) return undefined;
   // The Git folder of a submodule does not tell where that is checked out.
   const checkouts = [...new Set([checkout, ...(await checkoutsOf(gitFolder))])];
-  const hidden = prefixes.map((prefix) => ({
+  const workspaces = prefixes.map((prefix) => ({
     file,
     prefix,
     roots: checkouts.map((top) => resolve(top, prefix)),
     isReleased: !ignored.includes(prefix),
   }));
-  return { gitFolder, checkouts, hidden };
+  return { gitFolder, checkouts, workspaces };
 }
 
 /** A worktree that isn't in its place may, or one that can't be read: it was moved by hand, or its drive is away. */

@@ -109,10 +109,6 @@ export const unusableIndex = {
     '{file} in your project isn’t from Vextal, or was changed. Move it away, then press Sync now.',
     FILE,
   ),
-  'seen by Git': template(
-    'Because of a line with “!” in a .gitignore of your project, Git would share your memories. Add {file} as the last line there, then press Sync now.',
-    FILE,
-  ),
 };
 
 export const indexBehindLink = template(

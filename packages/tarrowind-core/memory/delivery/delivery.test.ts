@@ -22,7 +22,7 @@ import { checkoutWithWorktree, moveToBareClone } from '@tarrowind/shared/testing
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
-import { OWNED_MARKER } from '../shared-index/targets.ts';
+import { IGNORE_FILE_TEXT, OWNED_MARKER } from '../shared-index/targets.ts';
 import { applyIndexDelivery, releaseAgentsMd, removeIndexDelivery } from './apply-delivery.ts';
 import { checkDeliveryInvariants, type DeliveryPlan } from './delivery-plan.ts';
 import { checkAgentsMdTracking } from './git-queries.ts';
@@ -34,7 +34,8 @@ const CURSOR = '.cursor/rules/vextal-shared-memory.mdc';
 const DEVIN = '.devin/rules/vextal-shared-memory.md';
 const AGENTS = '.agents/rules/vextal-shared-memory.md';
 const FOR_CLAUDE = ['.claude/rules/.gitignore', CLAUDE];
-const FOR_OTHERS = [CURSOR, DEVIN, AGENTS].flatMap((path) => [join(dirname(path), '.npmignore'), path]);
+const FOR_CURSOR = ['.cursor/rules/.gitignore', CURSOR];
+const FOR_OTHERS = [...FOR_CURSOR, ...[DEVIN, AGENTS].flatMap((path) => [join(dirname(path), '.npmignore'), path])];
 const NOTE_ID = randomUUID();
 
 /** What earlier versions made for Claude Code. */
@@ -248,26 +249,29 @@ test.each<[string, string, string | undefined]>([
 });
 
 describe('an exception in a `.gitignore` publishes no memories', () => {
-  const away = (path: string) => `needs_attention: ${path} is seen by Git`;
   const searchOnly = expect.stringMatching(/^search_only/);
 
   test.each<[string, FolderContents, object]>([
-    ['for all rules of Cursor', { '.gitignore': '!.cursor/**' }, { cursor: away(CURSOR), windsurf: DEVIN }],
+    ['for all rules of Cursor', { '.gitignore': '!.cursor/**' }, { cursor: CURSOR, windsurf: DEVIN }],
     [
-      // Windsurf and Antigravity read no rule that the person could have Git ignore.
+      // Windsurf and Antigravity read no rule that a `.gitignore` of ours could hide.
       'for all texts',
-      { '.gitignore': '*\n!*/\n!*.md\n' },
+      { '.gitignore': '*\n!*/\n!*.m[cd]*\n' },
       { cursor: CURSOR, windsurf: searchOnly, antigravity: searchOnly, claude: CLAUDE },
     ],
     [
       'beside a rule',
       { '.claude/rules/.gitignore': '!*.md', '.cursor/rules/.gitignore': '!*.m[cd]*\r\n' },
-      { claude: away(CLAUDE), cursor: away(CURSOR) },
+      { claude: searchOnly, cursor: searchOnly },
     ],
-    ['for folders and others', { '.gitignore': '!.cursor/rules/\n!.cursor/*\n!README.md' }, { cursor: CURSOR }],
-    ['that was taken back', { '.gitignore': '!.cursor/**\nvextal-shared-memory.mdc' }, { cursor: CURSOR }],
-    ['that was not', { '.gitignore': '!.cursor/**\n vextal-shared-memory.mdc' }, { cursor: away(CURSOR) }],
-    ['nor does a repository of rules', { '.cursor/rules/.git/HEAD': 'ref: refs/heads/main' }, { cursor: searchOnly }],
+    ['for folders and others', { '.gitignore': '!.devin/rules/\n!.devin/*\n!README.md' }, { windsurf: DEVIN }],
+    ['that was taken back', { '.gitignore': '!.devin/**\nvextal-shared-memory.*' }, { windsurf: DEVIN }],
+    ['that was not', { '.gitignore': '!.devin/**\n vextal-shared-memory.*' }, { windsurf: searchOnly }],
+    [
+      'nor does a repository of rules',
+      { '.cursor/rules/.git/HEAD': 'ref: refs/heads/main', '.devin/rules/.git/HEAD': 'ref: refs/heads/main' },
+      { cursor: CURSOR, windsurf: searchOnly },
+    ],
   ])('%s', async (_, files, expected) => {
     const root = repository(files);
     // The person's own for all projects counts less than the exclude file.
@@ -317,20 +321,19 @@ describe('an exception in a `.gitignore` publishes no memories', () => {
       vi.stubEnv('PATH', tools);
       await deliver(root, { agentsMdDelivery: false });
       vi.unstubAllEnvs();
-      return [CURSOR in filesOf(root), readFileSync(starts, 'utf8').length];
+      return [DEVIN in filesOf(root), readFileSync(starts, 'utf8').length];
     };
     const ofMac = 'exit 1';
     const fails = 'exit 128';
     expect(await pass('!/[Aa]ssets/**/*.meta\n!.claude/**\n')).toEqual([true, 0]);
-    expect(await pass('!.cursor/*\n')).toEqual([true, 1]);
-    expect(await pass('!.cursor/*\n', fails)).toEqual([true, 0]);
+    expect(await pass('!.devin/*\n')).toEqual([true, 1]);
+    expect(await pass('!.devin/*\n', fails)).toEqual([true, 0]);
     expect(await pass('!*.md*\n')).toEqual([false, 1]);
     expect(await pass('!*.md*\n')).toEqual([false, 0]);
     expect(await pass('')).toEqual([true, 0]);
     // Others may have a Git of their own.
-    for (const program of [fails, ofMac]) expect(await pass('!*.mdc\n', program)).toEqual([false, 1]);
-    expect(await pass('!*.mdc\n', ofMac)).toEqual([false, 0]);
-    expect(await pass('!*.mdc\nvextal-shared-memory.mdc\n', ofMac)).toEqual([true, 0]);
+    for (const program of [fails, ofMac]) expect(await pass('!*.md\n', program)).toEqual([false, 1]);
+    expect(await pass('!*.md\n', ofMac)).toEqual([false, 0]);
   });
 });
 
@@ -372,6 +375,23 @@ test('a rule file with a line by hand is left as it is, and still kept out of Gi
   await removeIndexDelivery(root);
   expect(filesOf(root)).toEqual(edited);
   expect(untracked(root)).toEqual([]);
+});
+
+test.each([
+  ['goes', '', FOR_CURSOR],
+  ['stays where a person has written in the rule', 'Always use tabs.\n', ['.cursor/rules/.npmignore', CURSOR]],
+])('the `.npmignore` that earlier versions gave Cursor’s rule %s, and Git sees none of it', async (_, theirs, left) => {
+  const former = ['.cursor/rules/.npmignore', CURSOR].map((path) => `/${path}\n`).join('');
+  const root = repository({
+    '.cursor/rules/.npmignore': IGNORE_FILE_TEXT,
+    [CURSOR]: `${OWNED_MARKER}\n${theirs}`,
+    '.git/info/exclude': `# vextal:shared-memory:start v1 (generated Feryl index files)\n${former}# vextal:shared-memory:end\n`,
+  });
+  onTestFinished(() => watchEffects());
+  watchEffects(() => expect(untracked(root).filter((name) => !name.endsWith('.tmp'))).toEqual([]));
+  await deliver(root, { detectedHosts: ['cursor'] });
+  expect(untracked(root)).toEqual([]);
+  expect(Object.keys(filesOf(root)).sort()).toEqual(left);
 });
 
 test('the copies that a cloud makes of rule files go, unless somebody has written in them', async () => {
@@ -629,7 +649,8 @@ test('where root owns `.git`, the files that are there tell the latest, and none
   const [fridays, noon] = ['Never on Fridays', 'Only at noon'].map((body) => ({
     notes: [{ id: NOTE_ID, title: 'Deployment', body }],
   }));
-  await deliver(root, { ...fridays, detectedHosts: ['cursor'] });
+  const byRule = { detectedHosts: ['claude', 'windsurf'], agentsMdDelivery: false };
+  await deliver(root, { ...fridays, ...byRule });
   git(root, 'init', '--template=');
   const seen = untracked(root);
   onTestFinished(() => watchEffects());
@@ -637,26 +658,23 @@ test('where root owns `.git`, the files that are there tell the latest, and none
     if (path.startsWith(join(root, '.git/'))) throw Object.assign(new Error('refused'), { code: 'EACCES' });
     expect(seen).toEqual(expect.arrayContaining(untracked(root).filter((name) => !name.endsWith('.tmp'))));
   });
-  const passes = [
-    ['claude', 'cursor'],
-    ['codex', 'claude'],
-    ['codex', 'claude'],
-    ['claude', 'windsurf'],
-  ];
-  for (const detectedHosts of passes) {
-    await expect(deliver(root, { ...noon, detectedHosts })).rejects.toThrow('refused');
-    const { [CLAUDE]: forClaude, [CURSOR]: forCursor } = filesOf(root);
+  const byAgentsMd = { detectedHosts: ['codex', 'claude'] };
+  for (const request of [byRule, byAgentsMd, byAgentsMd, byRule]) {
+    const isThere = DEVIN in filesOf(root);
+    await expect(deliver(root, { ...noon, ...request })).rejects.toThrow('refused');
+    const { [CLAUDE]: forClaude, [DEVIN]: forWindsurf } = filesOf(root);
     expect(forClaude).toContain('Only at noon');
-    if (detectedHosts.includes('cursor')) expect(forCursor).toContain('Only at noon');
+    if (isThere && request === byRule) expect(forWindsurf).toContain('Only at noon');
     expect(JSON.stringify(filesOf(root))).not.toContain('Never on Fridays');
   }
   expect(untracked(root)).toEqual([]);
-  // The `.gitignore` beside the rule of Claude Code is enough.
-  expect(await deliver(root, { ...noon, detectedHosts: ['claude'] })).toMatchObject({ skipped: [] });
+  // The `.gitignore` beside the rules of Claude Code and Cursor is enough.
+  expect(await deliver(root, { ...noon, detectedHosts: ['claude', 'cursor'] })).toMatchObject({ skipped: [] });
 
   // Nor are memories in a file that Git sees without any.
   writeFiles(root, { 'AGENTS.md': '' });
-  await expect(deliver(root, { ...noon, detectedHosts: ['codex', 'claude'] })).rejects.toThrow('refused');
+  seen.push('AGENTS.md');
+  await expect(deliver(root, { ...noon, ...byAgentsMd })).rejects.toThrow('refused');
   expect(filesOf(root)['AGENTS.md']).toBe('');
 });
 

@@ -1,5 +1,5 @@
 /** Knows of exceptions such as `!.cursor/**` in a project's `.gitignore`, which count more than the exclude file. */
-import { basename, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { askGit } from '@tarrowind/shared/workspace/ask-git.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
@@ -18,18 +18,16 @@ export async function exceptedPaths(
   { prefix, roots: [root = ''] }: { prefix: string; roots: string[] },
   paths: string[],
 ): Promise<string[]> {
-  // Each `.gitignore` from the top of the work tree down to the file.
+  // Each `.gitignore` from the file up to the top of the work tree.
   const filesFor = (path: string) =>
-    foldersUpward(dirname(join(root, path)), (prefix + path).split('/').length)
-      .map((folder) => join(folder, '.gitignore'))
-      .reverse();
+    foldersUpward(dirname(join(root, path)), (prefix + path).split('/').length).map((folder) =>
+      join(folder, '.gitignore'),
+    );
   const files = [...new Set(paths.flatMap(filesFor))];
   const rules = new Map(await Promise.all(files.map(async (file) => [file, await linesOf(file)] as const)));
-  const asked = paths.filter((path) => {
-    const lines = filesFor(path).flatMap((file) => rules.get(file) ?? []);
-    // The last line that fits decides, and a file's plain name fits.
-    return lines.slice(lines.lastIndexOf(basename(path)) + 1).some((line) => mayExcept(line, prefix + path));
-  });
+  const asked = paths.filter((path) =>
+    filesFor(path).some((file) => rules.get(file)?.some((line) => mayExcept(line, prefix + path))),
+  );
   if (asked.length === 0) return [];
 
   const key = JSON.stringify([root, asked, ...rules]);

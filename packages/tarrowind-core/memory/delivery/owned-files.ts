@@ -38,7 +38,8 @@ const READERS: Record<string, string> = {
 
 const RULE_PATHS = Object.values(RULE_FILES).flat();
 export const OWNED_PATHS = [...RULE_PATHS, FORMER_INDEX_FILE];
-export const IGNORE_FILES = RULE_PATHS.map(ignoreFileOf);
+/** Earlier versions gave Cursor's rule the last one. */
+export const IGNORE_FILES = [...RULE_PATHS.map(ignoreFileOf), '.cursor/rules/.npmignore'];
 
 const MARKER_WITHIN = 1024;
 /** Cursor adds this to a rule that was only looked at. */
@@ -52,11 +53,11 @@ export async function ruleFileOf(root: string, host: SyncedHost): Promise<string
 }
 
 /**
- * What keeps a rule file out of npm's packages, since npm heeds no exclude file of Git's. Other agents than Claude Code may
- * read no rule that a `.gitignore` names.
+ * What keeps a rule file out of npm's packages, since npm heeds no exclude file of Git's. Only Claude Code and Cursor read a
+ * rule that a `.gitignore` names.
  */
 export function ignoreFileOf(ruleFile: string): string {
-  return posix.join(posix.dirname(ruleFile), ruleFile.startsWith('.claude/') ? '.gitignore' : '.npmignore');
+  return posix.join(posix.dirname(ruleFile), /^\.(claude|cursor)\//.test(ruleFile) ? '.gitignore' : '.npmignore');
 }
 
 export function readerOf(path: string): string {

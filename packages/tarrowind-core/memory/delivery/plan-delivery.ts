@@ -70,7 +70,7 @@ export async function planIndexDelivery(request: DeliveryRequest): Promise<Deliv
     ),
   );
   const seen = await seenByGit(workspace, routed);
-  const hosts = routed.map((row) => (row.index && seen.includes(row.index.path) ? unseen(row, row.index.path) : row));
+  const hosts = routed.map((row) => (row.index && seen.includes(row.index.path) ? searchOnly(row.host) : row));
   const sectionActive = !paid && usesAgentsMd && workspace.agentsMd.kind !== 'unusable';
   const planned = await planWrites(request, workspace, hosts, sectionActive);
   const writes = planned.filter(({ target }) => !seen.includes(target.path));
@@ -149,11 +149,6 @@ async function seenByGit(workspace: Workspace, hosts: HostDeliveryStatus[]): Pro
   return exclude ? exceptedPaths(exclude, open) : [];
 }
 
-/** Windsurf and Antigravity would not read the file once a `.gitignore` names it. */
-function unseen({ host }: HostDeliveryStatus, path: string): HostDeliveryStatus {
-  return NEED_AGENTS_MD.includes(host) ? searchOnly(host) : withheld(host, path, 'seen by Git');
-}
-
 /** The agent would read a file that we may not touch. */
 function withheld(host: SyncedHost, path: string, problem: keyof typeof unusableIndex): HostDeliveryStatus {
   const sentence = unusableIndex[problem].of({ file: posix.basename(path) });
@@ -210,10 +205,9 @@ async function mayWriteIgnoreFile({ root, owners }: Workspace, path: string): Pr
 /** Whatever an earlier pass delivered and this one does not. */
 function planRemovals({ agentsMd, owners }: Workspace, writes: WriteOp[]): RemoveOp[] {
   const hasSection = agentsMd.kind === 'file' && hasManagedSection(agentsMd.text);
-  const ownedBy = (owner: Owner) => [...owners.keys()].filter((path) => owners.get(path) === owner);
-  // What a person has made their own still has memories in it.
-  const stillIgnored = ownedBy('other').map(ignoreFileOf);
-  const files = ownedBy('us').filter((path) => !stillIgnored.includes(path));
+  // A rule that a person has made their own still has memories in it, so what hides it stays.
+  const theirs = OWNED_PATHS.filter((path) => owners.get(path) === 'other').map((path) => posix.dirname(path));
+  const files = [...owners.keys()].filter((path) => owners.get(path) === 'us' && !theirs.includes(posix.dirname(path)));
   return [
     ...(hasSection ? [{ op: 'remove_section' as const, target: AGENTS_MD }] : []),
     ...files.map((path): RemoveOp => ({ op: 'remove_owned', target: ownedFile(path) })),

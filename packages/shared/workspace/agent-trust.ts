@@ -50,15 +50,19 @@ export async function claudeNotes(home: string): Promise<Record<string, unknown>
   return fieldsOf(await readFile(file).then(parseJsonWithRests, () => undefined));
 }
 
+/** Where Codex notes its person's answers, too. */
+export function codexSettingsFile(): string {
+  return join(process.env.CODEX_HOME || join(homedir(), '.codex'), 'config.toml');
+}
+
 /**
  * Whether Codex has noted the person's answer, be it yes or no, and so goes by that. It notes the main checkout, and also
  * takes the very folder.
  */
 export async function isDecidedInCodex(folder: string): Promise<boolean> {
   const { parse } = await import('smol-toml');
-  const file = join(process.env.CODEX_HOME || join(homedir(), '.codex'), 'config.toml');
   // A file that is no TOML keeps Codex from starting.
-  const settings = await readFile(file, 'utf8')
+  const settings = await readFile(codexSettingsFile(), 'utf8')
     .then(parse)
     .catch(() => undefined);
   const projects = fieldsOf(fieldsOf(settings).projects);

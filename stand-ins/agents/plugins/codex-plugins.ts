@@ -50,6 +50,8 @@ export class CodexPlugins implements PluginManager {
     approveAll: () => {
       const approvedHooks = Object.fromEntries(this.#enabled().map(({ pluginId, version }) => [pluginId, version]));
       this.#home.change<Registry>({ approvedHooks });
+      for (const [id, version] of Object.entries(approvedHooks))
+        this.#setTable(`hooks.state."${id}"`, `trusted_hash = "${version}"\n`);
     },
   };
 

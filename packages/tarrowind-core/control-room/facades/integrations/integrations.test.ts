@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { inspectionOf, NOT_INSTALLED, planOf, resultOf } from '@tarrowind/shared/testing/integration-records.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { codexScript, scriptedProgram } from '../../../agent/cli/testing/scripted-program.ts';
@@ -172,7 +173,9 @@ describe('the inventory', () => {
     const unapproved = agentFailures.codex.hooksUnapproved;
     expect([await look('trusted'), await look('modified')]).toEqual(Array(2).fill([undefined, 1]));
     world.agent = { vextalVersion: '1.1.0' };
-    expect(await look('modified')).toEqual([unapproved, 2]);
+    expect([await look('modified'), await look('trusted')]).toEqual(Array(2).fill([unapproved, 2]));
+    // An approval would be noted there.
+    writeFiles(homedir(), { '.codex/config.toml': 'model = "mine"\n' });
     expect(await look('silent', 'exit 1')).toEqual([unapproved, 3]);
     for (const left of [NOT_INSTALLED, { ...world.agent, vextalEnabled: false }]) {
       world.agent = left;

@@ -13,7 +13,9 @@ import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { codexSettingsFile } from '@tarrowind/shared/workspace/agent-trust.ts';
 import { versionAtLeast } from '../../../engine/release/plugin-versions.ts';
+import { fileStamp } from '../../../integrations/files/file-stamp.ts';
 import type { EngineServices } from '../../lifecycle.ts';
 import type { PluginRuntimeRegistry } from '../../plugin-runtime.ts';
 import { PublishedVersions } from './published-versions.ts';
@@ -33,7 +35,9 @@ export class IntegrationsFacade {
   #published: PublishedVersions | undefined;
   #lastLocalIntegrationInspection: IntegrationInspection[] | undefined;
   /** What Codex last said of the plugin's hooks, if anything, in the versions that both then had. */
-  #hooks: { versions: string; askedAt: number; answer?: Promise<void>; awaitApproval?: boolean } | undefined;
+  #hooks:
+    | { versions: string; askedAt: number; answer?: Promise<void>; awaitApproval?: boolean; settings?: string }
+    | undefined;
 
   constructor(log: Logger, services: EngineServices['integrations'], pluginRuntime: PluginRuntimeRegistry) {
     this.#log = log;
@@ -115,18 +119,21 @@ export class IntegrationsFacade {
     return this.#withRuntime(await Promise.all(enriched));
   }
 
-  /** Codex is asked anew while approval is missing, and else only after an update of it or the plugin. */
+  /** Codex is asked anew after an update of it or the plugin and, while approval is missing, once that may be noted. */
   async #hookWarning({ hostId, hostVersion, vextalVersion, vextalEnabled }: IntegrationInspection) {
     const program = this.#services.manager.programOf(hostId);
     if (hostId !== 'codex' || !program || !vextalVersion || vextalEnabled === false) return undefined;
     const versions = `${hostVersion} ${vextalVersion}`;
+    // Looked at before the question, so that no approval is missed that is given meanwhile.
+    const settings = `${await fileStamp(codexSettingsFile())}`;
     if (this.#hooks?.versions !== versions) this.#hooks = { versions, askedAt: 0 };
     const hooks = this.#hooks;
     const ask = async () => {
       const { awaitsHookApproval } = await import('../../../agent/cli/probes/hook-approval.ts');
       hooks.awaitApproval = await awaitsHookApproval(program);
+      hooks.settings = settings;
     };
-    if (hooks.awaitApproval ?? ageOf(hooks.askedAt) >= HOOKS_SILENCE_MS) {
+    if (hooks.settings !== settings && (hooks.awaitApproval ?? ageOf(hooks.askedAt) >= HOOKS_SILENCE_MS)) {
       hooks.askedAt = Date.now();
       hooks.answer = ask().catch(() => {});
     }

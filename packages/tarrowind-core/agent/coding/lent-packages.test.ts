@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { pictureOf } from '@tarrowind/shared/testing/folder-picture.ts';
@@ -156,7 +156,10 @@ test.each([
     [`${store}typeorm/connection/ConnectionOptionsReader.js`]: "module.exports = require('app-root-path');",
     [`${store}typeorm/connection/ConnectionManager.js`]: '',
     ...Object.fromEntries(others.map((name) => [`${store}${name}/index.js`, finding(`../${up}`)])),
+    [`${store}typeorm/node_modules/app-root-path/index.js`]: finding(`../../../${up}`),
+    [`${store}nestjs-prisma/index.js`]: `require('further'); require('unsaid'); ${finding(`../${up}`)}`,
     [`${store}nestjs-prisma/node_modules/further/index.js`]: '',
+    [`${store && '.pnpm/node_modules/'}unsaid/index.js`]: '',
   });
   const links = names.slice(1).map((name) => [name, join(packages, store, name)]);
   if (store) link(join(repository, place, 'node_modules'), Object.fromEntries(links));
@@ -165,13 +168,23 @@ test.each([
     const code = `console.log(JSON.stringify(${JSON.stringify(names)}.map((name) => require(name))))`;
     const found = execFileSync(process.execPath, ['-e', code], { cwd: join(root, place), encoding: 'utf8' });
     expect(JSON.parse(found)).toEqual(names.map(() => root));
-    for (const shared of ['@prisma/client/runtime', 'typeorm/connection/ConnectionManager.js']) {
+    const inside = 'nestjs-prisma/node_modules';
+    for (const shared of ['@prisma/client/runtime', 'typeorm/connection/ConnectionManager.js', `${inside}/further`]) {
       expect(lstatSync(join(root, place, 'node_modules', shared)).isSymbolicLink()).toBe(true);
     }
-    // Through links in there, npm would empty the checkout.
-    expect(readdirSync(join(root, place, 'node_modules/nestjs-prisma'))).toEqual(['index.js']);
+    // Through a link, npm would empty the checkout's.
+    expect(lstatSync(join(root, place, 'node_modules', inside)).isDirectory()).toBe(true);
   });
   expect(pictureOf(repository, /^\.git/)).toEqual(before);
+});
+
+test('TypeORM loads what lies beside it in a store that we don’t know', async () => {
+  const worktree = besideCheckout();
+  const store = temporaryFolder();
+  writeFiles(store, { 'node_modules/typeorm/index.js': "require('tslib')", 'node_modules/tslib/index.js': '' });
+  link(worktree.repository, { 'node_modules/typeorm': join(store, 'node_modules/typeorm') });
+  const load = async () => execFileSync(process.execPath, ['-e', "require('typeorm')"], { cwd: worktree.root });
+  await withLentPackages(worktree, load);
 });
 
 test.each([
@@ -184,10 +197,12 @@ test.each([
   const { repository, root } = besideCheckout(folder);
   writeFiles(repository, {
     'node_modules/.pnpm/tsc@5/node_modules/tsc/tsc.js': "console.log('Version 5')",
-    [`${place}node_modules/.bin/tsc`]: `basedir=$(dirname "$0"); exec node "${way}`,
+    [`${place}node_modules/.bin/tsc`]: `basedir=\${0%/*}; exec node "${way}`,
   });
   const program = `${place}node_modules/.bin/tsc`;
-  const start = async () => execFileSync('sh', [program], { cwd: root, encoding: 'utf8' });
+  // As in a workflow's check, which has no other programs on its path.
+  const env = { PATH: dirname(process.execPath) };
+  const start = async () => execFileSync('/bin/sh', [program], { cwd: root, encoding: 'utf8', env });
   expect(await withLentPackages({ root, repository }, start)).toBe('Version 5\n');
 });
 

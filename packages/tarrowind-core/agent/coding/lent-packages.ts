@@ -28,7 +28,7 @@ const FINDS_PROJECT =
   /\/node_modules\/(\.prisma|@prisma\/client[^/]*|nestjs-prisma|app-root-path|rootpath|module-alias|(@nestjs\/)?typeorm)$/;
 /** But not these parts, nearly all of their size. Other packages share them, and compare by their classes. */
 const FINDS_NOTHING =
-  /\/node_modules\/(@prisma\/client\/runtime|@nestjs\/typeorm\/dist\/(?!index|typeorm).+|typeorm\/(?!(index\.m?js|globals\.js|connection(\/ConnectionOptionsReader\.js)?)$).+)$/;
+  /\/node_modules\/(@prisma\/client\/runtime|@nestjs\/typeorm\/dist\/(?!index|typeorm).+|typeorm\/(?!node_modules\/|(index\.m?js|globals\.js|connection(\/ConnectionOptionsReader\.js)?)$).+)$/;
 /** The project, and in an installer's store the folder that holds one package, and beside it what that needs. */
 const IN_STORE = /^(.*?)\/node_modules\/\.[^/]+\/([^/]+)(?=\/node_modules\/)/;
 /** In the script by which pnpm starts a program. */
@@ -89,7 +89,11 @@ async function lend(repository: string, root: string): Promise<void> {
   for (const [original, copy] of copies) {
     const [installed, place] = [join(original, 'node_modules'), join(copy, 'node_modules')];
     // Only where its project has been lent packages, too.
-    if (copy.includes('/node_modules/')) await makeFolder(copy).catch(() => {});
+    if (copy.includes('/node_modules/')) {
+      await makeFolder(copy).catch(() => {});
+      // There pnpm has what packages need without naming it.
+      await symlink(join(dirname(original), 'node_modules'), join(dirname(copy), 'node_modules')).catch(() => {});
+    }
     if (!(await linkStatus(installed)) || !(await isInPlace(copy)) || (await linkStatus(place))) continue;
     const folder = join(root + LOAN, randomUUID());
     const laying = linkPackages(installed, folder, copies).then(async () => {
@@ -123,7 +127,9 @@ async function linkPackages(from: string, to: string, copies: Map<string, string
     const findsProject = FINDS_PROJECT.test(path);
     const copy = copies.get(target) ?? (findsProject && copyFromStore(target, copies));
     if (copy) await symlink(copy, link);
-    else if (findsProject || name === '.bin') await copyFolder(path, link);
+    // A copy would lack what lies beside it in a store that we don't know.
+    else if (target && name === 'typeorm') await symlink(path, link);
+    else if (findsProject || name === '.bin') await copyFolder(path, link, copies);
     else if (name.startsWith('@') && entry.isDirectory()) await linkPackages(path, link, copies);
     else if (!(entry.isFile() || name.startsWith('.'))) await symlink(path, link);
   }
@@ -141,19 +147,19 @@ function copyFromStore(path: string, copies: Map<string, string>): string | unde
   return copy + path.slice(folder.length);
 }
 
-/** Leaves out the packages inside: their own code needs none, and npm would move linked ones out of the checkout. */
-async function copyFolder(from: string, to: string): Promise<void> {
+/** The packages inside are linked one by one: through a link to their folder, npm would move them out of the checkout. */
+async function copyFolder(from: string, to: string, copies: Map<string, string>): Promise<void> {
   await makeFolder(to);
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const [path, copy] = [join(from, entry.name), join(to, entry.name)];
-    if (entry.name === 'node_modules') continue;
-    if (FINDS_NOTHING.test(path)) await symlink(path, copy);
+    if (entry.name === 'node_modules') await linkPackages(path, copy, copies);
+    else if (FINDS_NOTHING.test(path)) await symlink(path, copy);
     // A program's leads through that of its package.
     else if (entry.isSymbolicLink()) await symlink(await readlink(path), copy);
-    else if (entry.isDirectory()) await copyFolder(path, copy);
+    else if (entry.isDirectory()) await copyFolder(path, copy, copies);
     // The store is not lent, so such a script runs where it lies.
     else if (basename(from) === '.bin' && LEADS_TO_STORE.test(await readFile(path, 'utf8'))) {
-      const script = `#!/bin/sh\nexec sh '${path.replaceAll("'", "'\\''")}' "$@"\n`;
+      const script = `#!/bin/sh\nexec /bin/sh '${path.replaceAll("'", "'\\''")}' "$@"\n`;
       await fillNewFile(copy, 0o700, (file) => write(file, script));
     } else await copyFile(path, copy);
   }

@@ -43,7 +43,7 @@ export const nativeMemoryFacts: Record<ForeignHost, ForeignMemoryFacts & { local
     steps:
       'Antigravity no longer documents the Knowledge feature, but items still accumulate in these folders. Review and remove them from the in-product Knowledge panel if your build has one, or prune their `knowledge` directories — there is still no off switch.',
     verifiedAt: '2026-12-31',
-    localDirs: ANTIGRAVITY_FOLDERS.map((folder) => `~/${folder}`),
+    localDirs: ANTIGRAVITY_FOLDERS.map((folder) => `~/${folder}/knowledge`),
   },
 };
 

@@ -48,7 +48,7 @@ export async function measureForeignMemory(hostId: ForeignHost): Promise<Foreign
   const exists = found.some((one) => one.exists);
   const fileCount = found.reduce((sum, one) => sum + one.fileCount, 0);
   const bytes = found.reduce((sum, one) => sum + one.bytes, 0);
-  // Antigravity's folder holds much beside its memory.
+  // Nobody knows how much of its items Antigravity loads into a session.
   return { hostId, exists, fileCount, approxTokens: hostId === 'antigravity' ? null : tokensIn(bytes) };
 }
 

@@ -50,11 +50,12 @@ test('measures what each agent keeps', async () => {
     '.codex/memories_v2/memory_summary.md': '1234',
     '.codeium/windsurf/memories/1/2/3/deep.json': '12345',
     '.codeium/windsurf/memories/1/2/3/4/too-deep.md': 'x',
-    '.gemini/antigravity/a.md': 'x',
-    '.gemini/antigravity/b.pb': 'x',
-    '.gemini/antigravity-ide/c.md': 'x',
+    '.gemini/antigravity/knowledge/a/metadata.json': '{}',
+    '.gemini/antigravity/knowledge/b.pb': 'x',
+    '.gemini/antigravity-ide/knowledge/c/artifacts/c.md': 'x',
+    '.gemini/antigravity-cli/plugins/vextal/plugin.json': '{}',
   });
-  symlinkSync(live, join(homedir(), '.gemini/antigravity/link'));
+  symlinkSync(live, join(homedir(), '.gemini/antigravity/knowledge/link'));
 
   expect(await newWatcher().watcher.checkNow()).toMatchObject({
     scan: { liveDirs: [live], archivedDirs: [archived] },

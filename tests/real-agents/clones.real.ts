@@ -144,7 +144,7 @@ test.each(['project/.bare', 'project.git', 'project'])(
     };
     await doTask();
     expect(readdirSync(other)).not.toContain('ran');
-    const [memory] = claudeMemoryCandidates(homedir(), await claudeMemoryRoots(other)).candidates;
+    const [memory] = claudeMemoryCandidates(homedir(), await claudeMemoryRoots(homedir(), other)).candidates;
     expect(requests.join()).toContain(memory);
     await answerInTerminal(one, ['Yes'], /TrustDialogAccepted": true/);
     await doTask();

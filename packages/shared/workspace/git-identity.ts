@@ -37,6 +37,13 @@ export async function resolveGitWorkspaceIdentity(folder: string): Promise<GitWo
   return guarded ?? at(start, 'unknown');
 }
 
+/** For memories, a repository that holds the home counts as none: with dotfiles, all folders there would share theirs. */
+export async function resolveMemoryIdentity(folder: string, home: string): Promise<GitWorkspaceIdentity> {
+  const git = await resolveGitWorkspaceIdentity(folder);
+  const holdsHome = isSameOrInside(await realpathOrResolved(home), git.repository_root);
+  return holdsHome ? at(await realpathOrResolved(folder), 'none') : git;
+}
+
 /**
  * Fails as where a file can't be read, unless the drives answer that tell whose a folder is: its own and, for a worktree,
  * also that of its repository.

@@ -12,7 +12,7 @@ export async function watchedFolders(
 ): Promise<string[]> {
   const root = resolve(ferylRoot);
   const memories: Record<PreviewHost, string[]> = {
-    claude: claudeMemoryCandidates(home, await claudeMemoryRoots(root)).candidates,
+    claude: claudeMemoryCandidates(home, await claudeMemoryRoots(home, root)).candidates,
     codex: [join(home, '.codex', 'memories'), join(home, '.codex', 'memories_v2')],
     antigravity: ANTIGRAVITY_FOLDERS.map((folder) => join(home, folder, 'knowledge')),
     windsurf: [join(home, '.codeium', 'windsurf', 'memories')],

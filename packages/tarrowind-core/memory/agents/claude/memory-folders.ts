@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
-import { bareCloneOf, resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
+import { bareCloneOf, resolveMemoryIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import { mayBeTracked } from '../../delivery/git-queries.ts';
 import { expandHomePath } from '../../host-files/display-paths.ts';
 import { type ClaudeSettings, projectSettingsPath, SETTINGS_ORDER, type SettingsSource } from './settings.ts';
@@ -18,8 +18,8 @@ export interface MemoryCandidates {
 }
 
 /** The folders after which Claude Code may name its memory of a workspace. All worktrees of a repository share one. */
-export async function claudeMemoryRoots(workspaceRoot: string): Promise<string[]> {
-  const git = await resolveGitWorkspaceIdentity(workspaceRoot);
+export async function claudeMemoryRoots(home: string, workspaceRoot: string): Promise<string[]> {
+  const git = await resolveMemoryIdentity(workspaceRoot, home);
   return [(await bareCloneOf(git)) ?? git.repository_root, workspaceRoot];
 }
 

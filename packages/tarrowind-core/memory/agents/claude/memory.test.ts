@@ -77,6 +77,18 @@ test.each(['Web-shop-v2-0', 'Web_shop v2-0'])('a project of an odd name is found
   expect(await readHostMemory('claude', { home, root })).toMatchObject({ items: [{ title: 'a' }] });
 });
 
+/** Where dotfiles have the home be a repository, Claude Code keeps in one folder what it learns anywhere in it. */
+test('~/blog, which is no repository, gets nothing of what was learned elsewhere in the home', async () => {
+  const { home } = thisComputer();
+  const root = join(home, 'blog');
+  writeFiles(root, { 'post.md': '' });
+  execFileSync('git', ['init', '-q', home]);
+  writeFiles(claudeMemoryFolder(home, home), { 'taxes.md': 'What was paid.' });
+  expect((await readHostMemory('claude', { home, root })).items).toEqual([]);
+  writeFiles(claudeMemoryFolder(home, root), { 'blog.md': 'How posts begin.' });
+  expect((await readHostMemory('claude', { home, root })).items).toMatchObject([{ title: 'blog' }]);
+});
+
 test("a worktree shares the main checkout's memory", async () => {
   const { home } = thisComputer();
   const { main, worktree } = checkoutWithWorktree(home);

@@ -23,7 +23,7 @@ export async function readClaudeMemory(
 ): Promise<HostReadResult> {
   const root = resolve(workspaceRoot);
   const reader = new HostReader('claude', 'memory', home, root);
-  const { candidates, customFrom, notes } = claudeMemoryCandidates(home, await claudeMemoryRoots(root), settings);
+  const { candidates, customFrom, notes } = claudeMemoryCandidates(home, await claudeMemoryRoots(home, root), settings);
   reader.notes.push(...notes);
   const switches = SETTINGS_ORDER.map((source) => settings[source]?.autoMemoryEnabled);
   const isOff = switches.find((value) => typeof value === 'boolean') === false;

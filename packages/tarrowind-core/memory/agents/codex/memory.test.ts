@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -14,6 +15,7 @@ import { parseAppliesTo } from './task-groups.ts';
 const ON = { '.codex/config.toml': 'features.memories = true' };
 const GROUP = { '.codex/memories/MEMORY.md': '# Task Group: Any\nText' };
 const OVERRIDE = { 'harbor-shop/AGENTS.override.md': '' };
+const NOTHING_YET = { '.codex/memories_v2/memory_summary.md': "v1\n\n## User Profile\n\n## What's in Memory\n" };
 
 function read(files: Record<string, string>, includeGlobal = false) {
   writeFiles(thisComputer().home, files);
@@ -155,6 +157,27 @@ test.each<[heading: string, text: string, title?: string]>([
   expect(notes).toEqual(['Codex memories are off — 1 earlier memory group found.']);
 });
 
+/** A person keeps dotfiles in a repository at "~", and has linked ~/blog, which is none. */
+test.each([
+  ['taxes', 0],
+  ['notes', 0],
+  ['blog', 1],
+  ['blog/drafts', 1],
+])('where the home is a repository, older and newer memories of ~/%s give ~/blog %i each', async (folder, count) => {
+  const { home } = thisComputer();
+  writeFiles(home, {
+    'blog/drafts/post.md': '',
+    'taxes/paid.md': '',
+    'notes/a.md': '',
+    '.codex/memories/MEMORY.md': `# Task Group: A\napplies_to: cwd=~/${folder}\nText`,
+    '.codex/memories_v2/memory_summary.md': `v1\n\n## What's in Memory\n\n### A\n\n${OURS}`,
+    [`.codex/memories_v2/${files[0]}`]: `thread_id: ${ids[0]}\ncwd: ${home}/${folder}\n\nText`,
+  });
+  for (const repository of [home, join(home, 'taxes')]) execFileSync('git', ['init', '-q', repository]);
+  const { items } = await readHostMemory('codex', { home, root: join(home, 'blog') });
+  expect(items).toHaveLength(2 * count);
+});
+
 test('newer memories and older ones have keys of their own', async () => {
   const summary = '## Habits\nTests first.';
   const names = ['memories/memory_summary.md', 'memories_v2/memory_summary.md'];
@@ -218,6 +241,8 @@ test.each([
 test.each([
   [{}, 'disabled', []],
   [ON, 'no_memories_yet', []],
+  [NOTHING_YET, 'disabled', []],
+  [{ ...ON, ...NOTHING_YET }, 'no_memories_yet', []],
   [GROUP, 'disabled_with_history', ['unscoped']],
   [{ ...GROUP, ...OVERRIDE }, 'disabled_with_history', ['shadowed_by_override', 'unscoped']],
   [{ ...ON, ...GROUP, ...OVERRIDE }, 'shadowed_by_override', ['unscoped']],

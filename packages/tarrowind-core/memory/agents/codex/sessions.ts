@@ -1,6 +1,6 @@
 /** The sessions that Codex's newer memories tell of. Only their own files say in which folder each was. */
 import { join } from 'node:path';
-import { checkoutAnswers, resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
+import { checkoutAnswers, resolveMemoryIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import { type HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
 
 const ID_AND_FOLDER = /^thread_id: (.+)\n(?:.+\n)*?cwd: (.+)/;
@@ -20,7 +20,7 @@ export async function sessionsTest(reader: HostReader, memories: string, isInRoo
     const sessions = entries.flatMap((entry) => entry.match(SESSION) ?? 'unknown');
     for (const folder of new Set(sessions.map((session) => folders.get(session)))) {
       if (!folder || !(await checkoutAnswers(folder))) return false;
-      if (!isInRoot((await resolveGitWorkspaceIdentity(folder)).repository_root)) return false;
+      if (!isInRoot((await resolveMemoryIdentity(folder, reader.home)).repository_root)) return false;
     }
     return entries.length > 0;
   };

@@ -382,6 +382,24 @@ describe('an outage', () => {
     await expect.poll(() => taskBox.inputValue()).toBe('');
   });
 
+  test('a task whose agent was left at once is shown when that is opened again while the store is slow', async () => {
+    const { host, page, write, openTasks, taskBox, button, pass, settled } = await openBuilder();
+    const [start, answered] = [host.startLocalAgent!, Promise.withResolvers<void>()];
+    host.startLocalAgent = (request) => answered.promise.then(() => start(request));
+    await write('Tidy up');
+    await button('Start task').click();
+    await settled();
+    await openTasks(reader);
+    answered.resolve();
+    await settled();
+    host.getLocalView = () => new Promise(() => {});
+    await button('← Agents').click();
+    await button(`Open ${builder.name} tasks`).click();
+    await pass(2_000);
+    await page.getByRole('article').waitFor();
+    expect(await taskBox.inputValue()).toBe('');
+  });
+
   test('nothing that it kept from being saved is sent after a sign-out', async () => {
     const { startOutage, write, openTasks, push, askToFlush, draftsSent } = await openBuilder();
     const endOutage = startOutage();

@@ -2,7 +2,7 @@
 import { batch } from '@preact/signals';
 import type { LocalViewState } from '@tarrowind/shared/agent/views/drafts.ts';
 import { findPreference, ready } from '../../models/folder/folder-state.ts';
-import { selectedRun } from '../runs/task-run.ts';
+import { runs, selectedRun } from '../runs/task-run.ts';
 import {
   continueFromRunId,
   conversationModel,
@@ -34,7 +34,8 @@ export function viewState(): LocalViewState {
 
 export function applyView({ continueFromRunId: continued, runtime, model, cli, ...view }: LocalViewState): void {
   batch(() => {
-    selectedRunId.value = view.selectedRunId ?? null;
+    // A text that was sent comes back with its task, which no view names before that is confirmed.
+    selectedRunId.value = view.selectedRunId ?? runs.value.get(view.taskId ?? '')?.id ?? null;
     draft.value = view.draft;
     taskId.value = view.taskId ?? null;
     continueFromRunId.value = continued ?? null;

@@ -22,6 +22,8 @@ export function Select({ value, onChange, busy, class: own, ...rest }: SelectPro
   return (
     <span class={classes('select', own)}>
       <select
+        // Chromium goes on telling a screen reader that the options are inactive, as they began: so they begin anew.
+        key={rest.disabled ? 'inactive' : 'active'}
         {...rest}
         value={value}
         aria-disabled={busy || undefined}

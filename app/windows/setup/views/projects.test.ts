@@ -53,6 +53,21 @@ test('links the folder that owns the chosen one to an existing project, which ca
   expect(sent()).toEqual(['project-linked /home/ada/portal', 'back-projects', 'project-linked /home/ada/portal']);
 });
 
+test('a list that waited for another choice names its entries to a screen reader as ones to choose', async () => {
+  const { page, account } = await openForm(EXISTING);
+  const session = await page.context().newCDPSession(page);
+  await session.send('Accessibility.enable');
+  const spoken = async () => {
+    const { nodes } = await session.send('Accessibility.getFullAXTree');
+    return nodes.filter(({ role, name }) => role?.value === 'option' && name?.value === 'Billing');
+  };
+  // From now on, Chromium follows how the list stands.
+  await spoken();
+  await account.selectOption('Acme');
+  await expect.poll(async () => (await spoken()).length).toBe(1);
+  expect((await spoken())[0]?.properties).not.toContainEqual(expect.objectContaining({ name: 'disabled' }));
+});
+
 test('a new project needs a name of 2 to 64 characters and a folder', async () => {
   const form = await openForm(NEW, { chooseWorkspace: () => null });
   const { account, name, click, canReview, answers, shell, callsOf, shows, idle } = form;

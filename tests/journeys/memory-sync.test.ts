@@ -1,9 +1,10 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
-import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -77,6 +78,13 @@ test('someone with more memories than fit chooses among them, and deletes one on
     await expect.poll(written).toBe(lines);
   }
   await press(manager, 'Sync now');
+  // Meanwhile Cursor has them in a rule, which its team doesn't get with the others.
+  await manager.getByRole('button', { name: 'Allow sharing' }).waitFor();
+  const agents = manager.getByRole('region', { name: 'Agents', exact: true }).getByRole('listitem');
+  await agents.filter({ hasText: 'Cursor' }).getByText('Memory shared').waitFor();
+  expect(readFileSync(join(root, '.cursor/rules/vextal-shared-memory.mdc'), 'utf8')).toContain('Topic');
+  const seen = ['ls-files', '--others', '--exclude-standard', '.cursor'];
+  expect(execFileSync('git', seen, { cwd: root, encoding: 'utf8' })).toBe('.cursor/rules/tabs.mdc\n');
   await press(manager, 'Allow sharing');
   await expect.poll(written).toMatch(/^Use tabs\.\nMind the tides\.\n.+Topic/s);
 
@@ -97,6 +105,11 @@ test('someone with more memories than fit chooses among them, and deletes one on
 
 function folderWithMemories(count: number): string {
   const root = checkoutAtHome('shop');
+  writeFiles(homedir(), {
+    '.cursor/mcp.json': '{}',
+    'shop/.gitignore': '.cursor/*\n!.cursor/rules\n!.cursor/rules/**\n',
+    'shop/.cursor/rules/tabs.mdc': 'Use tabs.\n',
+  });
   const folder = claudeMemoryFolder(homedir(), root);
   mkdirSync(folder, { recursive: true });
   for (let number = 10; number < 10 + count; number++) {

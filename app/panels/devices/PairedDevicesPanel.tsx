@@ -28,7 +28,7 @@ export function PairedDevicesPanel() {
 
   const paired = ownDevice.value?.paired;
   return (
-    <fieldset ref={panel} class="devices" disabled={busy.value}>
+    <fieldset ref={panel} class="devices" disabled={busy.value} aria-disabled={busy.value || undefined}>
       <Group
         title="Paired devices"
         actions={

@@ -1,5 +1,6 @@
 import { deviceCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { describe, expect, test } from 'vitest';
+import { listenToEntries } from '../../windows/testing/open-page.ts';
 import { provider, SHOP, TIDES, workspaces } from '../testing/records.ts';
 import {
   agentWithKeys,
@@ -51,6 +52,14 @@ describe('the way in', () => {
       'Gone · /work/gone',
       `tides · ${TIDES}`,
     ]);
+  });
+
+  test('a screen reader is told that its lists can be used once it has been read', async () => {
+    const { page, button, noted } = await openSettings();
+    const entries = await listenToEntries(page);
+    await button('Manage devices').click();
+    await noted(PAIRED);
+    await expect.poll(entries).toContain(`Storefront · ${SHOP}`);
   });
 
   test('the end of the sign-in takes panel and entry away, and ends the action that runs', async () => {

@@ -61,3 +61,21 @@ export function buttonsOf(within: Page | Locator): Promise<string[]> {
     }),
   );
 }
+
+/** The entries of all lists as a screen reader is told of them from now on; an inactive one stands in brackets. */
+export async function listenToEntries(page: Page): Promise<() => Promise<string[]>> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Accessibility.enable');
+  const entries = async () => {
+    const { nodes } = await session.send('Accessibility.getFullAXTree');
+    return nodes
+      .filter(({ role }) => role?.value === 'option')
+      .map((node) => {
+        const isInactive = node.properties?.some(({ name }) => name === 'disabled');
+        return isInactive ? `(${node.name?.value})` : node.name?.value;
+      });
+  };
+  // Only what has been told once is followed.
+  await entries();
+  return entries;
+}

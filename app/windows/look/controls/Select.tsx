@@ -22,11 +22,10 @@ export function Select({ value, onChange, busy, class: own, ...rest }: SelectPro
   return (
     <span class={classes('select', own)}>
       <select
-        // Chromium goes on telling a screen reader that the options are inactive, as they began: so they begin anew.
-        key={rest.disabled ? 'inactive' : 'active'}
         {...rest}
         value={value}
-        aria-disabled={busy || undefined}
+        // Once `disabled` alone has gone, Chromium still tells a screen reader that the options are inactive.
+        aria-disabled={busy || rest.disabled || undefined}
         onChange={(event) => choose(event.currentTarget)}
       />
       <Icon name="chevron-down" size={16} />

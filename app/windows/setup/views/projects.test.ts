@@ -1,7 +1,7 @@
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { accountsUnread, projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { expect, test } from 'vitest';
-import { expectFocusOn } from '../../testing/open-page.ts';
+import { expectFocusOn, listenToEntries } from '../../testing/open-page.ts';
 import type { PageAnswers } from '../../testing/show-page.ts';
 import { accountOf } from '../testing/fake-shell.ts';
 import { failing, openSetup } from '../testing/open-setup.ts';
@@ -53,19 +53,12 @@ test('links the folder that owns the chosen one to an existing project, which ca
   expect(sent()).toEqual(['project-linked /home/ada/portal', 'back-projects', 'project-linked /home/ada/portal']);
 });
 
-test('a list that waited for another choice names its entries to a screen reader as ones to choose', async () => {
+test('a screen reader is told that a list can be used once it need not wait for another choice', async () => {
   const { page, account } = await openForm(EXISTING);
-  const session = await page.context().newCDPSession(page);
-  await session.send('Accessibility.enable');
-  const spoken = async () => {
-    const { nodes } = await session.send('Accessibility.getFullAXTree');
-    return nodes.filter(({ role, name }) => role?.value === 'option' && name?.value === 'Billing');
-  };
-  // From now on, Chromium follows how the list stands.
-  await spoken();
+  const entries = await listenToEntries(page);
+  expect(await entries()).toContain('(Choose a project)');
   await account.selectOption('Acme');
-  await expect.poll(async () => (await spoken()).length).toBe(1);
-  expect((await spoken())[0]?.properties).not.toContainEqual(expect.objectContaining({ name: 'disabled' }));
+  await expect.poll(entries).toEqual(expect.arrayContaining(['Choose a project', 'Billing']));
 });
 
 test('a new project needs a name of 2 to 64 characters and a folder', async () => {

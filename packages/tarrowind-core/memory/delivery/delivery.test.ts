@@ -288,6 +288,26 @@ describe('an exception in a `.gitignore` publishes no memories', () => {
     expect(untracked(root)).toEqual(before);
   });
 
+  test.each(['', '.cursor/rules'])(
+    'nor does a rule that a team has committed in its repository at "%s"',
+    async (place) => {
+      const root = repository({ '.gitignore': '!.cursor/rules/**\n', [CURSOR]: `${OWNED_MARKER}\n` });
+      const owner = repository({}, join(root, place));
+      const commitAll = () => {
+        git(owner, 'add', '--all');
+        commit(owner);
+      };
+      commitAll();
+      for (const _ of ['at first', 'and again']) {
+        await deliver(root, { detectedHosts: ['cursor'] });
+        expect(git(owner, 'status', '--short')).toMatch(/^ D \S+\n$/);
+      }
+      commitAll();
+      await deliver(root, { detectedHosts: ['cursor'] });
+      expect([git(owner, 'status', '--short'), CURSOR in filesOf(root)]).toEqual(['', true]);
+    },
+  );
+
   test('in AGENTS.md: whoever wrote that, the person is asked', async () => {
     const root = repository({ '.gitignore': '*.md\n!AGENTS.md\n' });
     for (const text of ['', 'Use tabs.\n']) {

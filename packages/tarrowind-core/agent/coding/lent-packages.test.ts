@@ -168,9 +168,10 @@ test.each([
     const code = `console.log(JSON.stringify(${JSON.stringify(names)}.map((name) => require(name))))`;
     const found = execFileSync(process.execPath, ['-e', code], { cwd: join(root, place), encoding: 'utf8' });
     expect(JSON.parse(found)).toEqual(names.map(() => root));
-    const inside = 'nestjs-prisma/node_modules';
-    for (const shared of ['@prisma/client/runtime', 'typeorm/connection/ConnectionManager.js', `${inside}/further`]) {
-      expect(lstatSync(join(root, place, 'node_modules', shared)).isSymbolicLink()).toBe(true);
+    const inside = 'nestjs-prisma/node_modules/further';
+    const shared = ['@prisma/client/runtime', 'typeorm/connection/ConnectionManager.js', `${inside}/index.js`];
+    for (const part of shared) {
+      expect(lstatSync(join(root, place, 'node_modules', part)).isSymbolicLink()).toBe(true);
     }
     // Through a link, npm would empty the checkout's.
     expect(lstatSync(join(root, place, 'node_modules', inside)).isDirectory()).toBe(true);

@@ -28,7 +28,8 @@ const FINDS_PROJECT =
   /\/node_modules\/(\.prisma|@prisma\/client[^/]*|nestjs-prisma|app-root-path|rootpath|module-alias|(@nestjs\/)?typeorm)$/;
 /** But not these parts, nearly all of their size. Other packages share them, and compare by their classes. */
 const FINDS_NOTHING =
-  /\/node_modules\/(@prisma\/client\/runtime|@nestjs\/typeorm\/dist\/(?!index|typeorm).+|typeorm\/(?!node_modules\/|(index\.m?js|globals\.js|connection(\/ConnectionOptionsReader\.js)?)$).+)$/;
+  /\/node_modules\/(@prisma\/client\/runtime|@nestjs\/typeorm\/dist\/(?!index|typeorm).+|typeorm\/(?!node_modules|(index\.m?js|globals\.js|connection(\/ConnectionOptionsReader\.js)?)$).+)$/;
+const IS_PACKAGE = /\/node_modules\/(@[^/]+\/)?[^/@.][^/]*$/;
 /** The project, and in an installer's store the folder that holds one package, and beside it what that needs. */
 const IN_STORE = /^(.*?)\/node_modules\/\.[^/]+\/([^/]+)(?=\/node_modules\/)/;
 /** In the script by which pnpm starts a program. */
@@ -129,7 +130,7 @@ async function linkPackages(from: string, to: string, copies: Map<string, string
     if (copy) await symlink(copy, link);
     // A copy would lack what lies beside it in a store that we don't know.
     else if (target && name === 'typeorm') await symlink(path, link);
-    else if (findsProject || name === '.bin') await copyFolder(path, link, copies);
+    else if (findsProject || name === '.bin') await copyFolder(path, link);
     else if (name.startsWith('@') && entry.isDirectory()) await linkPackages(path, link, copies);
     else if (!(entry.isFile() || name.startsWith('.'))) await symlink(path, link);
   }
@@ -147,16 +148,16 @@ function copyFromStore(path: string, copies: Map<string, string>): string | unde
   return copy + path.slice(folder.length);
 }
 
-/** The packages inside are linked one by one: through a link to their folder, npm would move them out of the checkout. */
-async function copyFolder(from: string, to: string, copies: Map<string, string>): Promise<void> {
+/** Of packages inside it makes folders of links: through a link in their place, npm would empty those of the checkout. */
+async function copyFolder(from: string, to: string): Promise<void> {
   await makeFolder(to);
+  const isInside = IS_PACKAGE.test(from) && !FINDS_PROJECT.test(from);
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const [path, copy] = [join(from, entry.name), join(to, entry.name)];
-    if (entry.name === 'node_modules') await linkPackages(path, copy, copies);
-    else if (FINDS_NOTHING.test(path)) await symlink(path, copy);
+    if (FINDS_NOTHING.test(path) || (isInside && entry.name !== 'node_modules')) await symlink(path, copy);
     // A program's leads through that of its package.
     else if (entry.isSymbolicLink()) await symlink(await readlink(path), copy);
-    else if (entry.isDirectory()) await copyFolder(path, copy, copies);
+    else if (entry.isDirectory()) await copyFolder(path, copy);
     // The store is not lent, so such a script runs where it lies.
     else if (basename(from) === '.bin' && LEADS_TO_STORE.test(await readFile(path, 'utf8'))) {
       const script = `#!/bin/sh\nexec /bin/sh '${path.replaceAll("'", "'\\''")}' "$@"\n`;

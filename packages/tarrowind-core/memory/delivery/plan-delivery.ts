@@ -149,7 +149,7 @@ async function seenByGit(workspace: Workspace, hosts: HostDeliveryStatus[]): Pro
   const isPacked = !!(await statusOf(join(workspace.root, '.npmignore')));
   const open = rules
     .filter((path) => path.startsWith('.cursor/') || !isHidden(workspace, path))
-    .flatMap((path) => (isPacked ? path : [path, ignoreFileOf(path)]));
+    .flatMap((path) => (isPacked || isHidden(workspace, path) ? path : [path, ignoreFileOf(path)]));
   const exclude = open.length > 0 && (await locateGitExclude(workspace.root));
   const excepted = exclude ? await exceptedPaths(exclude, open) : [];
   const seen = await Promise.all(excepted.map((path) => isSeen(workspace, path)));

@@ -305,6 +305,10 @@ describe('an exception in a `.gitignore` publishes no memories', () => {
       commitAll();
       await deliver(root, { detectedHosts: ['cursor'] });
       expect([git(owner, 'status', '--short'), CURSOR in filesOf(root)]).toEqual(['', true]);
+      // Then a colleague's commit brings it back.
+      git(owner, 'reset', '--hard', 'HEAD^');
+      await deliver(root, { detectedHosts: ['cursor'] });
+      expect(git(owner, 'status', '--short')).toMatch(/^ D \S+\n$/);
     },
   );
 

@@ -82,7 +82,7 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
   const exists = !!(await statusOf(join(ferylRoot, AGENTS_FILE)).catch(() => undefined));
   const exclude = await locateGitExclude(ferylRoot);
   const listed = await runGitQuery(ferylRoot, ['ls-files', '--', AGENTS_FILE]);
-  if (listed ?? (await isPerhapsTheTeams(ferylRoot, exclude?.prefix))) {
+  if (listed ?? (await isPerhapsTheTeams(ferylRoot))) {
     return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };
   }
   // An exclude file that is a link is left alone.
@@ -97,16 +97,23 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
 }
 
 /** For where Git fails. One with nothing but memories is taken for ours, which Git ignores, unless its index has it. */
-async function isPerhapsTheTeams(root: string, prefix = ''): Promise<boolean> {
+async function isPerhapsTheTeams(root: string): Promise<boolean> {
   const found = await readAgentsMd(root);
   const isHidden = found?.kind === 'file' && hasManagedSection(found.text) && isOursAlone(found.text);
   // In a linked worktree ".git" is a file.
   const isInCheckout = async () => !!(await statusOf(join(root, '.git')).catch(() => undefined));
   if (found?.kind !== 'missing' && !isHidden && (await isInCheckout())) return true;
-  const checkout = (await findCheckout(await realpathOrResolved(root))) ?? root;
+  return isNamedInIndex(join(root, AGENTS_FILE));
+}
+
+/** Reads the index without Git. */
+export async function isNamedInIndex(file: string): Promise<boolean> {
+  const folder = dirname(file);
+  const checkout = (await findCheckout(await realpathOrResolved(folder))) ?? folder;
+  const { prefix = '' } = (await locateGitExclude(folder)) ?? {};
   await using index = await openRegularFile(join(await ownGitFolder(checkout), 'index')).catch(() => undefined);
   // A path stands there behind its length, or a zero that ends more flags. Not so in the packed form, which few choose.
-  const path = Buffer.from(prefix + AGENTS_FILE);
+  const path = Buffer.from(prefix + basename(file));
   const bytes = await index?.readFile();
   return [path.length, 0].some((before) => bytes?.includes(Buffer.from([before, ...path, 0])));
 }

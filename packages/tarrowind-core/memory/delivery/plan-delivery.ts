@@ -17,7 +17,7 @@ import { IGNORE_FILE_TEXT, type IndexTarget } from '../shared-index/targets.ts';
 import { checkDeliveryInvariants, type DeliveryPlan, type RemoveOp, type WriteOp } from './delivery-plan.ts';
 import { type PathProbe, probeDeliveryPath, statusOf } from './file-text.ts';
 import { exceptedPaths } from './git-exceptions.ts';
-import { findCheckout, isAgentsMdOurs, isTracked, locateGitExclude, textInIndex } from './git-queries.ts';
+import { findCheckout, isAgentsMdOurs, isNamedInIndex, locateGitExclude, textInIndex } from './git-queries.ts';
 import {
   AGENTS_FILE,
   DELIVERY_HOSTS,
@@ -128,7 +128,9 @@ async function throughOwnedFile(host: SyncedHost, workspace: Workspace, path: st
   }
   // Rules that several projects share may have a repository of their own, where the exclude file counts for nothing.
   const [around, own] = await Promise.all([workspace.root, dirname(join(workspace.root, path))].map(findCheckout));
-  if (own !== around && (await isSeen(workspace, path))) return searchOnly(host);
+  if (own !== around && !isHidden(workspace, path)) return searchOnly(host);
+  // A team that shares its rules may have committed Cursor's, and nothing hides what Git tracks.
+  if (host === 'cursor' && (await isNamedInIndex(join(workspace.root, path)))) return searchOnly(host);
   return { host, status: 'delivered', index: ownedFile(path) };
 }
 
@@ -137,23 +139,16 @@ function isHidden({ owners }: Workspace, path: string): boolean {
   return (owners.get(posix.join(posix.dirname(path), '.gitignore')) ?? 'other') !== 'other';
 }
 
-/** A team that shares its rules may have committed Cursor's before ours hid it, which hides nothing that Git tracks. */
-async function isSeen(workspace: Workspace, path: string): Promise<boolean> {
-  return !isHidden(workspace, path) || isTracked(join(workspace.root, path));
-}
-
 /** What Git would see of the rule files, and of what is to lie beside them, though the exclude file names it. */
 async function seenByGit(workspace: Workspace, hosts: HostDeliveryStatus[]): Promise<string[]> {
   const rules = hosts.flatMap(({ index }) => (index?.kind === 'owned_file' ? index.path : []));
   // With an `.npmignore` in the project, npm packs what its `.gitignore` names. Then ours has to be there, seen or not.
   const isPacked = !!(await statusOf(join(workspace.root, '.npmignore')));
   const open = rules
-    .filter((path) => path.startsWith('.cursor/') || !isHidden(workspace, path))
-    .flatMap((path) => (isPacked || isHidden(workspace, path) ? path : [path, ignoreFileOf(path)]));
+    .filter((path) => !isHidden(workspace, path))
+    .flatMap((path) => (isPacked ? path : [path, ignoreFileOf(path)]));
   const exclude = open.length > 0 && (await locateGitExclude(workspace.root));
-  const excepted = exclude ? await exceptedPaths(exclude, open) : [];
-  const seen = await Promise.all(excepted.map((path) => isSeen(workspace, path)));
-  return excepted.filter((_, at) => seen[at]);
+  return exclude ? exceptedPaths(exclude, open) : [];
 }
 
 /** The agent would read a file that we may not touch. */

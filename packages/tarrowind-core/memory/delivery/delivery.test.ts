@@ -288,11 +288,16 @@ describe('an exception in a `.gitignore` publishes no memories', () => {
     expect(untracked(root)).toEqual(before);
   });
 
-  test.each(['', '.cursor/rules'])(
-    'nor does a rule that a team has committed in its repository at "%s"',
-    async (place) => {
+  test.each([
+    ['', '2'],
+    ['.cursor/rules', '2'],
+    ['', '4'],
+  ])(
+    'nor does a rule that a team has committed in its repository at "%s", with an index of version %s',
+    async (place, version) => {
       const root = repository({ '.gitignore': '!.cursor/rules/**\n', [CURSOR]: `${OWNED_MARKER}\n` });
       const owner = repository({}, join(root, place));
+      git(owner, 'config', 'index.version', version);
       const commitAll = () => {
         git(owner, 'add', '--all');
         commit(owner);

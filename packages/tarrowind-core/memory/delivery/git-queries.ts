@@ -106,15 +106,16 @@ async function isPerhapsTheTeams(root: string): Promise<boolean> {
   return isNamedInIndex(join(root, AGENTS_FILE));
 }
 
-/** Reads the index without Git. */
+/** Reads the index without Git, unless that is packed or split, which few choose. */
 export async function isNamedInIndex(file: string): Promise<boolean> {
   const folder = dirname(file);
   const checkout = (await findCheckout(await realpathOrResolved(folder))) ?? folder;
   const { prefix = '' } = (await locateGitExclude(folder)) ?? {};
   await using index = await openRegularFile(join(await ownGitFolder(checkout), 'index')).catch(() => undefined);
-  // A path stands there behind its length, or a zero that ends more flags. Not so in the packed form, which few choose.
-  const path = Buffer.from(prefix + basename(file));
   const bytes = await index?.readFile();
+  if (bytes?.[7] === 4 || bytes?.includes('link\0\0')) return mayBeInIndex(file);
+  // A path stands there behind its length, or a zero that ends more flags.
+  const path = Buffer.from(prefix + basename(file));
   return [path.length, 0].some((before) => bytes?.includes(Buffer.from([before, ...path, 0])));
 }
 

@@ -119,7 +119,10 @@ export class IntegrationsFacade {
     return this.#withRuntime(await Promise.all(enriched));
   }
 
-  /** Codex is asked anew after an update of it or the plugin and, while approval is missing, once that may be noted. */
+  /**
+   * Codex is asked anew after an update of it or the plugin and, while approval is missing, once its settings have changed,
+   * for there it notes one.
+   */
   async #hookWarning({ hostId, hostVersion, vextalVersion, vextalEnabled }: IntegrationInspection) {
     const program = this.#services.manager.programOf(hostId);
     if (hostId !== 'codex' || !program || !vextalVersion || vextalEnabled === false) return undefined;
